@@ -2,5 +2,5 @@
 
 export { moveBilledVisitOn } from './billed-visit.ts';
 export { loadInvoicedCodes } from './invoiced-codes.ts';
-export { isDoctorOnline } from './mode.ts';
+export { isDoctorOnline, keepAgendaOnline } from './mode.ts';
 export { type AgendaAsked, askOnlineAgenda } from './online/request.ts';

@@ -13,7 +13,7 @@ import { refuse } from '../core/refusal.ts';
 import { otherDoctors } from '../db/doctor-databases.ts';
 import { doctorDisplayName } from '../db/doctor-name.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
-import { hasDoctorSeed, onlineDoctorId } from '../online/online.ts';
+import { hasDoctorSeed, keepOnlineDoctor, onlineDoctorId } from '../online/online.ts';
 import { hasFeed } from './ics/address.ts';
 import { createPerson, listPersons } from './offline/persons.ts';
 import { createReason } from './offline/reasons.ts';
@@ -72,6 +72,19 @@ const storedMode = (db: Database): CalendarMode => {
   const stored = readSetting(db, MODE);
   return calendarModes.find((mode) => mode === stored) ?? 'none';
 };
+
+/**
+ * Keeps the agenda online when a backup from before its move there replaces the database. Returns whether it was one: its
+ * cards then have the patients' ids of the offline agenda.
+ */
+export function keepAgendaOnline(here: DoctorData, replaced: Database): boolean {
+  const { db, doctor } = here;
+  keepOnlineDoctor(here, replaced);
+  if (storedMode(replaced) !== 'transferred' || storedMode(db) === 'transferred') return false;
+  for (const key of [MODE, OPENED_AT]) writeSetting(db, doctor, key, readSetting(replaced, key));
+  announce('agendaMode', doctor);
+  return true;
+}
 
 export function getCalendarPracticeStatus(here: DoctorData): Omit<CalendarPracticeStatus, 'connection'> {
   const mode = getCalendarPracticeMode(here);

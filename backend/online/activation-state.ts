@@ -2,7 +2,7 @@ import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { setConfigDoctorArveloExternalId } from '../core/data/installation.ts';
 import type { Database, DoctorData } from '../core/database.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
-import { saveDoctorSeed } from './doctor-key.ts';
+import { hasDoctorSeed, SEED, saveDoctorSeed } from './doctor-key.ts';
 
 /** The id and code that a doctor entered, while the service waits for the signed agreements. Memory only. */
 export const pendingAgendaActivations = new Map<DoctorCode, { doctorId: number; code: string }>();
@@ -21,6 +21,13 @@ export function saveOnlineDoctor({ db, doctor }: DoctorData, id: number): void {
   });
   // Workstations copy this file's value, to follow the doctor's live events.
   setConfigDoctorArveloExternalId(id, doctor);
+}
+
+/** Lets a restored database go on with the id and keys that the service knows, if its backup is from before them. */
+export function keepOnlineDoctor({ db, doctor }: DoctorData, replaced: Database): void {
+  if (onlineDoctorId(replaced) === null || !hasDoctorSeed(replaced)) return;
+  for (const key of [SEED, ONLINE_ID, AGENDA_ACTIVATED_AT])
+    writeSetting(db, doctor, key, readSetting(replaced, key));
 }
 
 /** Gives the doctor a new seed. The service doesn't know its keys yet, so he must activate the online agenda. */

@@ -2,6 +2,7 @@
 
 export {
   agendaActivationOf,
+  keepOnlineDoctor,
   onlineDoctorId,
   pendingAgendaActivations,
   replaceDoctorSeed,

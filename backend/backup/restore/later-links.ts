@@ -1,5 +1,5 @@
-import { isDoctorOnline } from '../../agenda/agenda.ts';
-import type { Database, DoctorData } from '../../core/database.ts';
+import { isDoctorOnline, keepAgendaOnline } from '../../agenda/agenda.ts';
+import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import {
   releaseBackendPatientId,
   setPatientBackendId,
@@ -26,6 +26,10 @@ export function keepLaterLinks(here: DoctorData, replaced: Database): void {
   const later = new Map(known.map((card) => [card.uuid, card]));
   const taken = new Set(known.flatMap(({ account, isLive }) => (isLive ? account : [])));
   db.transaction(() => {
+    // Online, these ids are other people's.
+    if (keepAgendaOnline(here, replaced))
+      for (const table of [sql`patients`, sql`deleted_patients`])
+        db.run`UPDATE ${table} SET remote_temp_id = NULL`;
     const cards = listLinks(db).map((card) => {
       const now = later.get(card.uuid) ?? { ...card, isLive: 0 };
       // A card that had gone since gets back what no other one has.
@@ -39,7 +43,7 @@ export function keepLaterLinks(here: DoctorData, replaced: Database): void {
     for (const { card, now } of cards)
       if (now.account && card.account !== now.account) setPatientBackendId(here, card.id, now.account);
     // The entries of an offline agenda came back with the database.
-    if (!isDoctorOnline(here)) return;
+    if (!isDoctorOnline({ ...here, db: replaced })) return;
     const moved = cards.filter(({ card, now }) => card.entry !== now.entry);
     for (const { card } of moved) if (card.entry) setPatientRemoteTempId(db, null, card.entry);
     for (const { card, now } of moved) if (now.entry) setPatientRemoteTempId(db, card.id, now.entry);
