@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { openSecureStorage } from '#desktop/native/secure.ts';
+import { chronicLineTexts } from '#shared/records/chronic-lists.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { getDbPath, setDoctorName, setIsClient } from '../../core/data/installation.ts';
 import { insert, sql } from '../../core/database.ts';
@@ -11,7 +12,7 @@ import { closeAllDatabases, databaseOf } from '../../db/doctor-databases.ts';
 import { releaseBackendPatientId, setPatientBackendId } from '../../patients/patients.ts';
 import { makeCheckedCopy, stageCheckedCopy } from '../checked-copy.ts';
 import { compareReplacedDatabases } from './later-texts.ts';
-import { applyStagedRestores } from './stage.ts';
+import { applyStagedRestores, compareAgain } from './stage.ts';
 
 const [jean, lea, paul] = ['1893120105732', '1985071412341', '1990010112345'];
 
@@ -127,4 +128,52 @@ test('a replaced database that can’t be read is told', async () => {
   const damage = () => truncateSync(join(getDbPath(first.doctor), 'restore.kept', 'db.db'), 5000);
   expect(await restart(damage)).toEqual({ patients: [], isIncomplete: true });
   expect(await read(first, jean!)).toEqual(['Latex']);
+});
+
+test('a medicine that a colleague has added to a chronic list since the backup is kept', async () => {
+  const { first, second, restore, restart } = await practice();
+  const idOf = (name: string) =>
+    databaseOf(first.doctor).value<number>`SELECT id FROM patients WHERE name = ${name}`!;
+  const patientId = idOf('Jean');
+  const lists = async () =>
+    (await first.ask('get-chronic-treatment-lists', { patientId })).map(({ name, lines }) => [
+      name,
+      ...chronicLineTexts(lines),
+    ]);
+  const create = (name: string, line1: string) =>
+    first.ask('create-chronic-treatment-list', { patientId, name, blocks: [{ line1 }] });
+  const id = await create('Coeur', 'Ramipril');
+  const stopped = await create('Douleur', 'Tramadol');
+  const begunAgain = await create('Toux', 'Codéine');
+  await first.ask('delete-chronic-treatment-list', { id: begunAgain });
+  await first.ask('back-up-now');
+
+  const there = { doctorCode: first.doctor, matricule: jean! };
+  const blocks = [{ line1: 'Ramipril' }, { line1: 'Amlodipine', line2: 'le soir' }];
+  await second.ask('update-chronic-treatment-list-for-doctor', { ...there, id, blocks });
+  await second.ask('delete-chronic-treatment-list-for-doctor', { ...there, id: stopped });
+  await create('Thyroïde', 'Lévothyroxine');
+  await create('Toux', 'Codéine');
+  for (const doctor of [first, second]) addCard(doctor, '1979030312345', 'Tom');
+  await first.ask('create-chronic-treatment-list', { patientId: idOf('Tom'), texts: ['Insuline'] });
+  const since = await lists();
+  await restore();
+  expect(await restart()).toEqual({ patients: ['Muller Jean', 'Muller Tom'], isIncomplete: false });
+  expect(since).toEqual([
+    ['Coeur', 'Ramipril', 'Amlodipine le soir'],
+    ['Thyroïde', 'Lévothyroxine'],
+    ['Toux', 'Codéine'],
+  ]);
+  expect(await lists()).toEqual(since);
+  // A colleague's database that is away has the comparison repeated.
+  compareAgain(first.doctor);
+  await first.ask('close-later-texts');
+  await restart();
+  expect(await lists()).toEqual(since);
+  const history = await first.ask('get-chronic-treatment-list-history', { patientId });
+  expect(history.map(({ before }) => chronicLineTexts(before.lines))).toEqual([
+    ['Tramadol'],
+    ['Ramipril'],
+    ['Codéine'],
+  ]);
 });

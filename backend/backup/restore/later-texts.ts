@@ -10,7 +10,7 @@ import { keepLaterTexts } from '../../record/record.ts';
 import { keepLaterLinks } from './later-links.ts';
 import { compareAgain, databaseToCompare, isComparedAgain, markAsCompared } from './stage.ts';
 
-/** What became of the fixed texts that colleagues wrote after the backup. */
+/** What became of the fixed texts and chronic lists that colleagues wrote after the backup. */
 export const LATER_TEXTS = 'texts-since-backup';
 const outcomeSchema = z.object({
   /** Whose texts were kept. */

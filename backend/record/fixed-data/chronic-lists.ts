@@ -106,17 +106,20 @@ export function saveChronicTreatmentList(
 
 /** A medicine that somebody else added or changed meanwhile stays. */
 function mergedBody(
-  { name, lines }: ChronicListState,
+  before: ChronicListState,
   given: ChronicListBody,
   isColleagues: boolean,
 ): ChronicListBody {
-  const stored = {
-    name,
-    blocks: lines.filter(({ kind }) => kind === 'med').map((line) => blockOf(line, isColleagues)),
-    texts: lines.flatMap(({ text }) => text ?? []),
-  };
+  const stored = bodyOf(before, isColleagues);
   return { ...stored, ...mergeEdit(stored, given, mergeLists) };
 }
+
+/** What writes a list as it stands, here or in another database. */
+export const bodyOf = ({ name, lines }: ChronicListState, isElsewhere: boolean) => ({
+  name,
+  blocks: lines.filter(({ kind }) => kind === 'med').map((line) => blockOf(line, isElsewhere)),
+  texts: lines.flatMap(({ text }) => text ?? []),
+});
 
 /** The last state becomes a version, so that the history shows what was deleted. */
 export function deleteChronicTreatmentList(here: DoctorData, id: number, ofPatient?: number) {

@@ -3,21 +3,28 @@ import { fixedTextsEquivalent } from '#shared/records/fixed-data.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import type { Pieces } from '../../core/processes/work.ts';
 import { readCard } from '../../patients/patients.ts';
+import {
+  bodyOf,
+  deleteChronicTreatmentList,
+  listChronicTreatmentListHistory,
+  listChronicTreatmentLists,
+  saveChronicTreatmentList,
+} from './chronic-lists.ts';
 import { replaceField } from './fixed-data.ts';
 import { colleaguesCards, findKeepers } from './home.ts';
 import { moveTexts } from './keepers.ts';
-import { giveTexts, readTexts, shareType } from './move-texts.ts';
+import { giveLists, giveTexts, readTexts, shareType, wordingOf } from './move-texts.ts';
 
 /**
- * A backup has replaced a doctor's database, in which his colleagues had written too. Keeps the later fixed texts of the
- * patients whom they share. Returns the names of those patients.
+ * A backup has replaced a doctor's database, in which his colleagues had written too. Keeps the later fixed texts and
+ * chronic lists of the patients whom they share. Returns the names of those patients.
  */
 export async function* keepLaterTexts(here: DoctorData, replaced: Database): Pieces<string[]> {
   const names: string[] = [];
   const cards = new Map(listCards(here.db).map((card) => [card.uuid, card]));
   for (const former of listCards(replaced)) {
     const card = cards.get(former.uuid);
-    if (card?.texts === former.texts) continue;
+    if (card?.texts === former.texts && card.lists === former.lists) continue;
     if (card?.isLive) {
       if (takeLaterTexts(here, card.id, replaced, former.id)) names.push(nameOf(here.db, card.id));
     } else if (former.isLive && leaveToColleague({ ...here, db: replaced }, former.id)) {
@@ -34,12 +41,18 @@ interface Card {
   isLive: number;
   /** By type, as JSON. */
   texts: string;
+  /** The chronic lists, deleted ones included, with the number of their former states, as JSON. */
+  lists: string;
 }
 
 const listCards = (db: Database) =>
   db.all<Card>`SELECT id, hex(uuid) AS uuid, isLive, (
       SELECT json_group_object(fixed_data_type_id, text) FROM fixed_data WHERE patient_id = card.id
-    ) AS texts
+    ) AS texts, (
+      SELECT json_group_array(json_array(id, (
+        SELECT count(*) FROM chronic_treatment_list_history WHERE list_id = list.id
+      ))) FROM chronic_treatment_lists AS list WHERE patient_id = card.id
+    ) AS lists
     FROM (SELECT id, uuid, 1 AS isLive FROM patients UNION ALL SELECT id, uuid, 0 FROM deleted_patients) AS card`;
 
 const nameOf = (db: Database, patientId: number): string => fullName(readCard(db, patientId)!);
@@ -48,7 +61,7 @@ const nameOf = (db: Database, patientId: number): string => fullName(readCard(db
 function takeLaterTexts(here: DoctorData, patientId: number, replaced: Database, formerId: number): boolean {
   if (!colleaguesCards(here, patientId).length) return false;
   const [texts, later] = [readTexts(here.db, patientId), readTexts(replaced, formerId)];
-  let isKept = false;
+  let isKept = takeLaterLists(here, patientId, replaced, formerId);
   for (const field of later) {
     const own = texts.find(({ typeId }) => typeId === field.typeId);
     // An earlier wording that somebody has chosen since the restore has a history of its own.
@@ -66,8 +79,32 @@ function takeLaterTexts(here: DoctorData, patientId: number, replaced: Database,
   return isKept;
 }
 
+/** Repeats the later changes of the card's chronic lists, and adds the later lists. */
+function takeLaterLists(here: DoctorData, patientId: number, replaced: Database, formerId: number): boolean {
+  return here.db.transaction(() => {
+    const known = listChronicTreatmentListHistory(here.db, patientId);
+    const later = listChronicTreatmentListHistory(replaced, formerId).reverse();
+    let isKept = false;
+    for (const list of listChronicTreatmentLists(here.db, [patientId])) {
+      const isOfList = (version: { list_id: number }) => version.list_id === list.id;
+      const missed = later.filter(isOfList).slice(known.filter(isOfList).length);
+      // Whoever has changed the list since the restore finds the later one beside it.
+      if (!missed[0] || wordingOf(missed[0].before) !== wordingOf(list)) continue;
+      for (const { after, changed_at } of missed) {
+        if (after) saveChronicTreatmentList(here, list.id, bodyOf(after, true), undefined, changed_at);
+        else deleteChronicTreatmentList(here, list.id);
+      }
+      isKept ||= !!missed.at(-1)?.after;
+    }
+    const isAdded = giveLists({ db: replaced, patientId: formerId }, { ...here, patientId }, true);
+    return isAdded || isKept;
+  });
+}
+
 /** The card was made after the backup. */
 function leaveToColleague(replaced: DoctorData, patientId: number): boolean {
   const [keeper] = findKeepers(replaced, patientId);
-  return !!keeper && giveTexts({ ...replaced, patientId }, keeper).length > 0;
+  if (!keeper) return false;
+  const hasLists = listChronicTreatmentLists(replaced.db, [patientId]).length > 0;
+  return giveTexts({ ...replaced, patientId }, keeper).length > 0 || hasLists;
 }

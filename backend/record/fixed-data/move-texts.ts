@@ -1,5 +1,4 @@
 import { utcMoment } from '#shared/dates.ts';
-import { blockOf } from '#shared/prescriptions/prescription.ts';
 import { type ChronicListState, chronicLineTexts } from '#shared/records/chronic-lists.ts';
 import {
   type FixedDataHistoryEntry,
@@ -10,6 +9,7 @@ import {
 import { mergeImportedText } from '#shared/records/merge-texts.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import {
+  bodyOf,
   type DatedLines,
   deleteChronicTreatmentList,
   importChronicTreatmentList,
@@ -102,30 +102,40 @@ function giveText(given: TextWithHistory, to: FixedDataHome): boolean {
   return true;
 }
 
-/** Adds the lists that the other card neither has nor had. */
-function giveLists(from: Pick<FixedDataHome, 'db' | 'patientId'>, to: FixedDataHome): void {
-  const known = new Set(
-    [
-      ...listChronicTreatmentLists(to.db, [to.patientId]),
-      ...listChronicTreatmentListHistory(to.db, to.patientId).map(({ before }) => before),
-    ].map(contentOf),
-  );
+/**
+ * Adds the lists that the other card neither has nor had. Returns whether there were any. If they come from a later state
+ * of the same database, an older list that reads the same is another one: a treatment that was stopped and begun again.
+ */
+export function giveLists(
+  from: Pick<FixedDataHome, 'db' | 'patientId'>,
+  to: FixedDataHome,
+  isLaterState = false,
+): boolean {
+  const known = [
+    ...listChronicTreatmentLists(to.db, [to.patientId]).map((list) => ({ id: list.id, state: list })),
+    ...listChronicTreatmentListHistory(to.db, to.patientId).map((version) => ({
+      id: version.list_id,
+      state: version.before,
+    })),
+  ];
   const versions = listChronicTreatmentListHistory(from.db, from.patientId).reverse();
-  for (const list of listChronicTreatmentLists(from.db, [from.patientId])) {
-    if (known.has(contentOf(list))) continue;
+  const missing = listChronicTreatmentLists(from.db, [from.patientId]).filter(
+    (list) =>
+      !known.some(
+        ({ id, state }) => (!isLaterState || id >= list.id) && wordingOf(state) === wordingOf(list),
+      ),
+  );
+  for (const list of missing) {
     const earlier = versions.filter(({ list_id }) => list_id === list.id);
     const since = [list.created_at ?? utcMoment(), ...earlier.map(({ changed_at }) => changed_at)];
     const [first, ...later] = [...earlier.map(({ before }) => before), list].map(
-      ({ name, lines }, index): DatedLines => ({
-        date: since[index]!,
-        name,
-        blocks: lines.filter(({ kind }) => kind === 'med').map((line) => blockOf(line, true)),
-        texts: lines.flatMap(({ text }) => text ?? []),
-      }),
+      (state, index): DatedLines => ({ date: since[index]!, ...bodyOf(state, true) }),
     );
     importChronicTreatmentList(to, to.patientId, { name: list.name, versions: [first!, ...later] });
   }
+  return missing.length > 0;
 }
 
-const contentOf = ({ name, lines }: ChronicListState): string =>
+/** Equal for lists that read the same, also in two databases. */
+export const wordingOf = ({ name, lines }: ChronicListState): string =>
   JSON.stringify([name, chronicLineTexts(lines)]);
