@@ -180,6 +180,11 @@ test('whoever misses the answer of an import finds its result in the review, unt
   expect(await ask('review-person-list')).toMatchObject({ id: 'missed' });
   await ask('undo-person-list', { id: result!.id! });
   expect(await ask('review-person-list')).toBeNull();
+  // Also on the page with all imports.
+  loadList(doctor, 'next', 'Berta');
+  const { id } = await ask('import-person-list', { ...list, id: 'next' });
+  await ask('undo-import', { id: id! });
+  expect(await ask('review-person-list')).toBeNull();
 });
 
 const born = { birthDate: '1980-03-07' };

@@ -22,6 +22,7 @@ import { type Call, operation } from '../../core/operation.ts';
 import { askProcess } from '../../core/processes/process.ts';
 import { askWorker, rawJsonAnswer } from '../../core/processes/worker.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
+import { databaseOf } from '../../db/doctor-databases.ts';
 import { offeredDemoList } from '../demo.ts';
 import { requireImportRights } from '../rights.ts';
 import { findRun, listRuns } from '../run/books.ts';
@@ -96,9 +97,16 @@ async function withFiles<Result>(
   }
 }
 
-/** The list that is reviewed for this doctor. Another window may have loaded another one. */
-function openList(doctor: DoctorCode, id: string) {
+/** The list under review, or the one whose result is still open. An undo closes that, on whichever page it was asked for. */
+function readOpenList(doctor: DoctorCode) {
   const list = readStagedHead(doctor);
+  const run = list?.isImported && readListResult(doctor)?.id;
+  return run && findRun(databaseOf(doctor), run)?.state === 'undone' ? null : list;
+}
+
+/** Another window may have loaded another one. */
+function openList(doctor: DoctorCode, id: string) {
+  const list = readOpenList(doctor);
   return list?.id === id ? list : refuse('changed_meanwhile');
 }
 
@@ -227,7 +235,7 @@ export const personListOperations = {
     input: { rules: rules.optional() },
     async run(input, call): Promise<ListReview | ImportedList | null> {
       requirePermission(call, 'patients.profile');
-      const list = readStagedHead(call.doctor);
+      const list = readOpenList(call.doctor);
       if (!list) return null;
       const result = readListResult(call.doctor);
       if (result) return { id: list.id, result };
@@ -302,7 +310,6 @@ export const personListOperations = {
       const run = findRun(call.db, id);
       if (!run || !isSourceOfList(run.source)) refuse('not_found');
       await undoList(call.doctor, id);
-      if (readListResult(call.doctor)?.id === id) await rm(stagedListFile(call.doctor), { force: true });
     },
   }),
 };
