@@ -6,13 +6,13 @@ const PIECE_BYTES = 1 << 20;
 
 /**
  * A file's text in pieces of about a megabyte, which end with a line where they can. UTF-16 is known by its mark. Anything else
- * is UTF-8 or Windows-1252, whatever the file declares: `Accents` decides.
+ * is UTF-8 or Windows-1252, whatever the file declares: `DetectingDecoder` decides.
  */
 export async function* readText(path: string, from = 0, until = Infinity): AsyncGenerator<string> {
   const file = await openExportFile(path);
   try {
     let marked: TextDecoder | undefined;
-    const accents = new Accents();
+    const detecting = new DetectingDecoder();
     let rest = Buffer.alloc(0);
     for (let position = from; position < until; ) {
       const bytes = Buffer.allocUnsafe(rest.length + Math.min(PIECE_BYTES, until - position));
@@ -23,10 +23,10 @@ export async function* readText(path: string, from = 0, until = Infinity): Async
       if (position === 0) marked = markedDecoder(piece);
       position += bytesRead;
       const end = marked ? piece.length : endOfLines(piece);
-      yield marked?.decode(piece, { stream: true }) ?? accents.decode(piece.subarray(0, end));
+      yield marked?.decode(piece, { stream: true }) ?? detecting.decode(piece.subarray(0, end));
       rest = piece.subarray(end);
     }
-    if (rest.length) yield accents.decode(rest);
+    if (rest.length) yield detecting.decode(rest);
   } finally {
     await file.close();
   }
@@ -46,7 +46,7 @@ const LINE_FEED = 0x0a;
  * Reads UTF-8 or Windows-1252, whichever most accents are. A text may be cut within one, and lines of both kinds may stand in
  * one file: where UTF-8 prevails, each line is judged by itself.
  */
-class Accents {
+class DetectingDecoder {
   readonly #strict = new TextDecoder('utf-8', { fatal: true });
   readonly #utf8 = new TextDecoder();
   readonly #windows = new TextDecoder('windows-1252');
