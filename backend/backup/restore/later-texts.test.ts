@@ -152,6 +152,8 @@ test('a medicine that a colleague has added to a chronic list since the backup i
   const blocks = [{ line1: 'Ramipril' }, { line1: 'Amlodipine', line2: 'le soir' }];
   await second.ask('update-chronic-treatment-list-for-doctor', { ...there, id, blocks });
   await second.ask('delete-chronic-treatment-list-for-doctor', { ...there, id: stopped });
+  const changedAt = '2099-01-01 10:00:00';
+  databaseOf(first.doctor).run`UPDATE chronic_treatment_list_history SET changed_at = ${changedAt}`;
   await create('Thyroïde', 'Lévothyroxine');
   await create('Toux', 'Codéine');
   for (const doctor of [first, second]) addCard(doctor, '1979030312345', 'Tom');
@@ -176,4 +178,5 @@ test('a medicine that a colleague has added to a chronic list since the backup i
     ['Ramipril'],
     ['Codéine'],
   ]);
+  expect(history.map(({ changed_at }) => changed_at === changedAt)).toEqual([true, true, false]);
 });

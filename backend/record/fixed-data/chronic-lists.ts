@@ -122,9 +122,9 @@ export const bodyOf = ({ name, lines }: ChronicListState, isElsewhere: boolean) 
 });
 
 /** The last state becomes a version, so that the history shows what was deleted. */
-export function deleteChronicTreatmentList(here: DoctorData, id: number, ofPatient?: number) {
+export function deleteChronicTreatmentList(here: DoctorData, id: number, ofPatient?: number, at?: string) {
   return here.db.transaction(() => {
-    recordVersion(here.db, id, requireList(here.db, id, ofPatient));
+    recordVersion(here.db, id, requireList(here.db, id, ofPatient), at);
     lists.remove(here, id);
     return { success: true };
   });

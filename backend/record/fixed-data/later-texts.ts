@@ -92,7 +92,7 @@ function takeLaterLists(here: DoctorData, patientId: number, replaced: Database,
       if (!missed[0] || wordingOf(missed[0].before) !== wordingOf(list)) continue;
       for (const { after, changed_at } of missed) {
         if (after) saveChronicTreatmentList(here, list.id, bodyOf(after, true), undefined, changed_at);
-        else deleteChronicTreatmentList(here, list.id);
+        else deleteChronicTreatmentList(here, list.id, undefined, changed_at);
       }
       isKept ||= !!missed.at(-1)?.after;
     }
