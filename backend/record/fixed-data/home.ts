@@ -78,6 +78,6 @@ export const hasFields = (card: Card): boolean => typesOf(card).length > 0;
 export const hasTexts = (card: Card): boolean => hasFields(card) || hasLists(card);
 const hasStandardFields = (card: Card): boolean => typesOf(card).some(({ id }) => isStandardType(id));
 
-const hasLists = ({ db, patientId }: Card): boolean =>
+export const hasLists = ({ db, patientId }: Card): boolean =>
   db.value`SELECT 1 FROM chronic_treatment_lists WHERE patient_id = ${patientId} AND deleted_at IS NULL` ===
   1;

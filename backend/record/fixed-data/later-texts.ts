@@ -11,7 +11,7 @@ import {
   saveChronicTreatmentList,
 } from './chronic-lists.ts';
 import { replaceField } from './fixed-data.ts';
-import { colleaguesCards, findKeepers } from './home.ts';
+import { colleaguesCards, findKeepers, hasLists } from './home.ts';
 import { moveTexts } from './keepers.ts';
 import { giveLists, giveTexts, readTexts, shareType, wordingOf } from './move-texts.ts';
 
@@ -103,8 +103,7 @@ function takeLaterLists(here: DoctorData, patientId: number, replaced: Database,
 
 /** The card was made after the backup. */
 function leaveToColleague(replaced: DoctorData, patientId: number): boolean {
+  const card = { ...replaced, patientId };
   const [keeper] = findKeepers(replaced, patientId);
-  if (!keeper) return false;
-  const hasLists = listChronicTreatmentLists(replaced.db, [patientId]).length > 0;
-  return giveTexts({ ...replaced, patientId }, keeper).length > 0 || hasLists;
+  return !!keeper && (giveTexts(card, keeper).length > 0 || hasLists(card));
 }
