@@ -21,7 +21,7 @@ static wchar_t *description_of(const wchar_t *ports) {
   return format(L"Lets the other workstations of the practice in: %ls", ports);
 }
 
-/** A rule that somebody has refused to one of our versions. */
+/** Whether a rule's program belongs to a version of the application. */
 static bool is_own_program(const wchar_t *program, const wchar_t *app) {
   wchar_t path[2048];
   const wchar_t *versions = format(L"%ls\\versions\\", app);
@@ -31,6 +31,7 @@ static bool is_own_program(const wchar_t *program, const wchar_t *app) {
 
 static bool has(const wchar_t *rule, const wchar_t *field) { return wcsstr(rule, format(L"|%ls|", field)) != NULL; }
 
+/** Windows adds such a rule when somebody answers "no" to its question about the program. */
 static bool blocks_us(const wchar_t *rule, const wchar_t *app) {
   const wchar_t *program = wcsstr(rule, L"|App=");
   if (!program || !has(rule, L"Action=Block")) return false;

@@ -30,7 +30,9 @@ export async function startPostgres(password: string) {
   const env = { PGHOST: '127.0.0.1', PGPORT: String(port), PGUSER: user, PGPASSWORD: password };
   const start = (program: string, options: readonly string[], more = {}) =>
     promisify(execFile)(join(DEBIAN, version, 'bin', program), options, {
-      ...{ cwd: folder, env, maxBuffer: 1 << 28 },
+      cwd: folder,
+      env,
+      maxBuffer: 1 << 28,
       ...more,
     });
   /** Runs one of the programs for clients, such as "pg_dump". */

@@ -3,8 +3,8 @@ import { type Asked, askedTasks, type Tasks } from '#backend/core/processes/task
 import { RawJson } from '#desktop/raw-json.ts';
 
 /*
- * In place of backend/core/processes/worker.ts and process.ts: a page's worker runs the tasks itself. Each program is a file of
- * its own, loaded on first use.
+ * In place of backend/core/processes/worker.ts and process.ts: a page's worker runs the tasks itself. Each program is a
+ * file of its own, loaded on first use.
  */
 
 const programs = import.meta.glob<Record<string, unknown>>('../backend/**/*.{worker,child}.ts');
