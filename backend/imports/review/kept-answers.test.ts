@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
@@ -87,6 +87,12 @@ test('answers outlast a colleague’s review, another choice, a restart and the 
   expect(existsSync(file)).toBe(false);
   writeFileSync(file, 'cut off');
   vi.spyOn(console, 'error').mockImplementation(() => {});
+  await review();
+  expect(await ask('get-import')).toMatchObject({ review: { takenOver: 0 } });
+
+  // The file can still be opened, but its answers can't be read.
+  await ask('answer-import-person', { id: (await questions())[0]!.id, choice: 'leave' });
+  writeFileSync(file, readFileSync(file).fill(0xff, 4096));
   await review();
   expect(await ask('get-import')).toMatchObject({ review: { takenOver: 0 } });
 });

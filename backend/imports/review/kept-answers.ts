@@ -31,37 +31,22 @@ interface KeptAnswer {
 
 const answersFile = () => userDataFile('imports', 'answers.db');
 
-function withAnswers<Result>(use: (answers: Database) => Result): Result {
-  const answers = openAnswers();
+function withAnswers<Result>(use: (answers: Database) => Result, isNew = false): Result {
+  const answers = new Database(answersFile(), { create: true });
   try {
+    answers.value`PRAGMA secure_delete = ON`;
+    answers.run`CREATE TABLE IF NOT EXISTS answers (source TEXT, doctor TEXT, reference TEXT, identity TEXT, choice TEXT,
+      is_left_out INTEGER, kept_on TEXT, candidates TEXT, PRIMARY KEY (source, doctor, reference, identity))`;
     return use(answers);
+  } catch (error) {
+    if (isNew || !answers.problem) throw error;
+    console.error('[imports] the answers of earlier reviews can’t be read:', error);
   } finally {
     answers.close();
   }
-}
-
-function openAnswers(): Database {
-  const open = () => {
-    const answers = new Database(answersFile(), { create: true });
-    try {
-      answers.script(`PRAGMA secure_delete = ON;
-        CREATE TABLE IF NOT EXISTS answers (source TEXT, doctor TEXT, reference TEXT, identity TEXT, choice TEXT,
-          is_left_out INTEGER, kept_on TEXT, candidates TEXT, PRIMARY KEY (source, doctor, reference, identity))`);
-      return answers;
-    } catch (error) {
-      answers.close();
-      throw error;
-    }
-  };
-  try {
-    return open();
-  } catch (error) {
-    // A damaged file must not stop every import.
-    if (!/^SQLITE_(CORRUPT|NOTADB)/.test(String(Object(error).code))) throw error;
-    console.error('[imports] the answers of earlier reviews can’t be read:', error);
-    removeAnswers();
-    return open();
-  }
+  // A damaged file must not stop every import.
+  removeAnswers();
+  return withAnswers(use, true);
 }
 
 function removeAnswers(): void {
