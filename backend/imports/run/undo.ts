@@ -214,9 +214,7 @@ async function deleteBytesOfCopy(doctor: DoctorCode, id: string): Promise<void> 
           SELECT id, uuid, type FROM files WHERE id > ${last} AND uuid IS NOT NULL ORDER BY id LIMIT 100`;
         if (!files.length) return;
         last = files.at(-1)!.id;
-        const db = databaseOf(doctor);
-        const unnamed = files.filter(({ uuid }) => !db.value`SELECT 1 FROM files WHERE uuid = ${uuid}`);
-        deletions.push(deleteStoredFiles(doctor, unnamed));
+        deletions.push(deleteStoredFiles(doctor, files));
         yield;
       }
     });
