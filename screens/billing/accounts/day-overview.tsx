@@ -44,6 +44,7 @@ import { useInvoicePaymentModal } from '../entry/invoice-window.tsx';
 import { useNewInvoiceDialog } from '../entry/new-invoice-point.ts';
 import { StatusMark, statusWords } from '../history/status-mark.tsx';
 import { SheetDialog } from '../print/sheet-dialog.tsx';
+import { ActCodes } from './act-codes.tsx';
 import { PatientInvoicesDialog } from './patient-invoices-dialog.tsx';
 import { PaymentsOfDay } from './report-dialog.tsx';
 import { daySessions, type DayRow as Row } from './session-points.ts';
@@ -281,7 +282,9 @@ function PatientRow({ row, onList, onInvoice }: { row: Row; onList(): void; onIn
         {invoices.map(({ key, codes, status }) => (
           <UnstyledButton key={key} display="block" fz="inherit" onClick={onList}>
             <Group component="span" gap="0 var(--mantine-spacing-sm)">
-              <b>{codes.join('+\u200b')}</b>
+              <b>
+                <ActCodes codes={codes} />
+              </b>
               <StatusMark status={status} />
             </Group>
           </UnstyledButton>

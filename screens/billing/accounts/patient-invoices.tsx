@@ -5,6 +5,7 @@ import { useAnswer } from '../../data/operations.ts';
 import { Answered, Empty } from '../../ui/pages/states.tsx';
 import { shownAmount } from '../history/amounts.ts';
 import { StatusMark } from '../history/status-mark.tsx';
+import { ActCodes } from './act-codes.tsx';
 
 interface Props {
   patientId: number;
@@ -37,7 +38,9 @@ export function PatientInvoices({ patientId, day = '' }: Props) {
               <Table.Tr key={key} bg={days.includes(day) ? 'var(--mantine-primary-color-light)' : undefined}>
                 <Table.Td>{printedMoment(createdAt)}</Table.Td>
                 <Table.Td>{number ?? '—'}</Table.Td>
-                <Table.Td fw={600}>{codes.join('+\u200b')}</Table.Td>
+                <Table.Td fw={600}>
+                  <ActCodes codes={codes} />
+                </Table.Td>
                 <Table.Td ta="end">{shownAmount(totalAmount)} €</Table.Td>
                 <Table.Td>
                   <StatusMark status={status} />
