@@ -31,7 +31,9 @@ test('a folder of patients is read by its path, or comes in parts from a worksta
   expect(await ask('read-person-folder', { folder, replaces: id })).toBe(3);
   // Agreed to for the list that was there then, not for a colleague's next one.
   await expect(ask('read-person-folder', { folder, replaces: id })).rejects.toThrow('import_list_reviewed');
+  expect(await ask('is-list-reviewed')).toBe(true);
   await ask('discard-person-list');
+  expect(await ask('is-list-reviewed')).toBe(false);
 
   const names = readdirSync(folder).filter((name) => name.endsWith('.xml'));
   const send = (id: string, index: number) => {

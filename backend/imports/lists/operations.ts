@@ -251,6 +251,17 @@ export const personListOperations = {
     },
   }),
 
+  /** Tells whether a list is under review, without comparing it. */
+  'is-list-reviewed': operation('GET patient-lists/reviewed', {
+    needs,
+    reads: 'imports',
+    run(_, call): boolean {
+      requirePermission(call, 'patients.profile');
+      const list = readStagedHead(call.doctor);
+      return !!list && !list.isImported;
+    },
+  }),
+
   'import-person-list': operation('POST patient-lists/import', {
     needs,
     seconds,
