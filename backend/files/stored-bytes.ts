@@ -200,7 +200,7 @@ export function removeStoredFile(doctor: DoctorCode, file: StoredFileRef): void 
   if (path) rmSync(path, { force: true });
 }
 
-/** For bytes that no row names any more. */
+/** Removes those bytes that no row names any more. */
 export const deleteStoredFiles = (doctor: DoctorCode, files: readonly StoredFileRef[]): Promise<void> =>
   removeUnnamed({ doctor, db: databaseOf(doctor) }, files);
 

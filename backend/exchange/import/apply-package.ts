@@ -71,9 +71,7 @@ export async function applyPackage(session: ImportSession, order: ImportOrder, {
     };
   } finally {
     // Removes the documents whose rows weren't committed. What can't be removed now goes at the next start.
-    await settleUploads(own, files.all).catch((error) =>
-      console.error('data-exchange: documents not settled', error),
-    );
+    await settleUploads(own, files.all);
   }
 }
 

@@ -17,9 +17,12 @@ export function listKnownKeys(db: Database, source: ImageSource): Set<string> {
 /** Earlier versions remembered an image only by the path that its document keeps. */
 function listOlderKeys(db: Database, source: ImageSource): string[] {
   if (source === 'dicom') return [];
-  return db.all<{ path: string }>`SELECT source_path AS path FROM files
-    WHERE source_path IS NOT NULL AND source <> 'regibox'`.map(({ path }) => keyOfPath(source, path));
+  return listSourcePaths(db).map((path) => keyOfPath(source, path));
 }
+
+const listSourcePaths = (db: Database): string[] =>
+  db.all<{ path: string }>`SELECT source_path AS path FROM files
+    WHERE source_path IS NOT NULL AND source <> 'regibox'`.map(({ path }) => path);
 
 /**
  * The key of a device's image. Its identifier stays the same when the patient's name is corrected on the device, so the
@@ -65,11 +68,7 @@ export function dbswinSister(path: string): string | null {
 }
 
 /** Where the DBSWIN images lay that are stored. */
-export const listDbswinPlaces = (db: Database): Set<string> =>
-  new Set(
-    db.all<{ path: string }>`SELECT source_path AS path FROM files
-      WHERE source_path IS NOT NULL AND source <> 'regibox'`.map(({ path }) => dbswinPlace(path)),
-  );
+export const listDbswinPlaces = (db: Database): Set<string> => new Set(listSourcePaths(db).map(dbswinPlace));
 
 /** The places of those that are known by their number alone. */
 export function listNumberedPlaces(db: Database): string[] {

@@ -60,10 +60,9 @@ function settle(
 }
 
 function removeUnnamed(receiver: DoctorData, files: readonly z.output<typeof copied>[]): void {
-  const unnamed = files.filter(({ targetUuid }) => !isStored(receiver, targetUuid));
   void deleteStoredFiles(
     receiver.doctor,
-    unnamed.map(({ targetUuid, type }) => ({ uuid: targetUuid, type })),
+    files.map(({ targetUuid, type }) => ({ uuid: targetUuid, type })),
   );
 }
 
