@@ -14,7 +14,7 @@ import {
   safePatientFileExtension,
 } from '#shared/files/file-types.ts';
 import { sourceRules } from '#shared/files/sources.ts';
-import { labTitles } from '#shared/labs/titles.ts';
+import { documentTitle } from '#shared/labs/titles.ts';
 import type { Language } from '#shared/languages.ts';
 import { rowId, shortText } from '../core/calls/fields.ts';
 import type { DoctorCode } from '../core/data/doctor-code.ts';
@@ -161,11 +161,11 @@ const isAsked = (file: EditedFile, { copyId, name }: EditedInput) =>
   file.copyId === copyId && file.name === name;
 
 async function copyOfStored(call: Call, fileId: number): Promise<Copy> {
-  const { title, regibox_titles, name, source } = await call.ask(fileOperations['get-file'], { fileId });
+  const file = await call.ask(fileOperations['get-file'], { fileId });
   const type = await call.ask(fileOperations['get-file-type'], { fileId });
   return {
-    name: fileNameFor(title || labTitles(regibox_titles).join(', ') || name || String(fileId), type),
-    isUntrusted: sourceRules(source).isUntrusted === true,
+    name: fileNameFor(documentTitle(file) || file.name || String(fileId), type),
+    isUntrusted: sourceRules(file.source).isUntrusted === true,
     open: async () => (await call.ask(fileOperations['read-file'], { fileId })).open().body,
   };
 }

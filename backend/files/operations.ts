@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { fileDetailsOf } from '#shared/files/file-details.ts';
 import { fileNameFor, isKnownExtension, mediaTypeOf, normalizeExtension } from '#shared/files/file-types.ts';
-import { labTitles } from '#shared/labs/titles.ts';
+import { documentTitle } from '#shared/labs/titles.ts';
 import { file } from '../core/calls/bytes.ts';
 import { flag, oneOf, rowId, shortText, whole } from '../core/calls/fields.ts';
 import type { DoctorData } from '../core/database.ts';
@@ -130,7 +130,7 @@ export const fileOperations = {
         parts: [{ name: fileName, bytes: call.upload }],
         patient,
         details: {
-          title: title ?? (root.title || labTitles(root.regibox_titles).join(', ') || null),
+          title: title ?? (documentTitle(root) || null),
           contentType: root.content_type,
           createdAt,
         },

@@ -1,5 +1,5 @@
 import i18next from 'i18next';
-import { labTitles } from '#shared/labs/titles.ts';
+import { documentTitle } from '#shared/labs/titles.ts';
 import { effectiveType } from '../preview/viewers.ts';
 
 /** What lists know of a stored document. A row of the history has these fields, and a notice gives them. */
@@ -55,7 +55,8 @@ export function firstView(document: StoredDocument): DocumentView {
 }
 
 /** The title, else the lab's titles, else the file's name. That of an XML file says nothing, so it gives "". */
-export function displayTitle({ title, name, type, regibox_titles }: StoredDocument): string {
+export function displayTitle(document: StoredDocument): string {
+  const { name, type } = document;
   const fileName = effectiveType(type, name) === 'xml' ? '' : name?.replace(/\.(pdf|dcm|jpe?g|png)$/i, '');
-  return title || labTitles(regibox_titles).join(', ') || fileName || '';
+  return documentTitle(document) || fileName || '';
 }
