@@ -37,8 +37,8 @@ function windowsPrinters() {
   };
   /** It works on one request after the other, so all of them wait for the same printer. */
   const ask: Helper['request'] = async (name, input) => {
-    running++;
-    waitOn();
+    // Whoever asks while it waits gives it no further minute.
+    if (running++ === 0) waitOn();
     try {
       return await helper.request(name, input, (progress) => {
         if (progress === 'asking') asking.add(input);
