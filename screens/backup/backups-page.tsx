@@ -103,21 +103,21 @@ export function BackupsPage() {
   );
 }
 
-/** What became of the fixed texts that colleagues wrote after the backup that was restored. */
+/** What became of the fixed texts and chronic lists that colleagues wrote after the backup that was restored. */
 function LaterTexts({ patients, isIncomplete }: NonNullable<AnswerOf<'get-backup-overview'>['laterTexts']>) {
   const { t } = useTranslation();
   const close = useAction('close-later-texts');
   return (
-    <Section title={t('laterTexts.title', 'Données fixes écrites depuis la sauvegarde')}>
+    <Section title={t('laterTexts.title', 'Ajouts de confrères depuis la sauvegarde')}>
       <Text mah="12rem" style={{ overflow: 'auto' }}>
         {isIncomplete
           ? t(
               'laterTexts.incomplete',
-              'Une base de données n’a pas pu être lue. Ce que des confrères ont ajouté depuis, comme une allergie, manque peut-être.',
+              'Une base de données n’a pas pu être lue. Ce que des confrères ont ajouté depuis, comme une allergie ou un traitement chronique, manque peut-être.',
             )
           : t(
               'laterTexts.kept',
-              'Ce que des confrères ont ajouté après la sauvegarde, comme une allergie, a été gardé pour : {{patients}}.',
+              'Ce que des confrères ont ajouté après la sauvegarde, comme une allergie ou un traitement chronique, a été gardé pour : {{patients}}.',
               { patients: patients.join(', ') },
             )}
       </Text>
