@@ -28,6 +28,14 @@ test('a whole import that updates cards takes only what is new, and guesses no c
   });
 });
 
+test('a card that lacks only its street gets it, and keeps the number', () => {
+  const { db } = testPractice();
+  const id = insertImportedPatient(db, { surname: 'Becker', name: 'René', houseNumber: '12' })!;
+  const card = { surname: 'Becker', name: 'René', address: 'rue Haute', houseNumber: '12' };
+  const plan = attachTo(db, id, { card } as SourcePerson, 'complete');
+  expect(plan).toEqual(expect.objectContaining({ changes: { address: 'rue Haute' } }));
+});
+
 test('a made-up number gives way to a patient’s own, but not to that of his mother, by an export or a list', () => {
   const { db } = testPractice();
   const max = { surname: 'Klein', name: 'Max', birthDate: '2025-05-06' };

@@ -18,7 +18,10 @@ export function cardChanges(
 ): Partial<PatientCard> {
   if (policy === 'keep') return {};
   const known = cardOf(stored);
-  const keys = policy === 'complete' ? diffMissingPatientFields(stored, incoming) : updatable;
+  const missing = diffMissingPatientFields(stored, incoming);
+  // A street comes with its number.
+  const completed = missing.includes('address') ? [...missing, 'houseNumber' as const] : missing;
+  const keys = policy === 'complete' ? completed : updatable;
   const changes = newsAbout(known, Object.fromEntries(keys.map((key) => [key, incoming[key]])));
   // His real number takes the place of one that was made up here.
   const isBetter = trustOfNumber(stored) < 2 && trustOfCard(incoming) === 2;
