@@ -32,7 +32,7 @@ export const elevationTexts: Record<Language, Record<ElevationState | 'request',
   },
   lb: {
     idle: 'Ouni Administrateursrechter',
-    requested: 'Windows freet de Benotzer ëm Erlaabnes…',
+    requested: 'Windows freet de Benotzer ëm Erlabnes…',
     granted: 'Mat Administrateursrechter',
     timedOut: 'De Benotzer huet Windows net geäntwert',
     declined: 'De Benotzer huet d’Administrateursrechter refuséiert',
