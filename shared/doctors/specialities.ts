@@ -130,20 +130,25 @@ const folded = (text: string) =>
     .replace(/[^a-z]+/g, ' ')
     .trim();
 
-/** Dentists bill by tooth. */
-export const isDentist = (doctor: {
+interface Doctor {
   specialty_v2: number | null;
   specialty_v2_text: string | null;
-}): boolean =>
-  /dentiste|medecine dentaire/.test(
-    folded(doctor.specialty_v2_text || specialityLabel(doctor.specialty_v2) || ''),
-  );
+}
 
-export const isDietitianDoctor = (doctor: Parameters<typeof isDentist>[0]): boolean =>
-  /dietet/.test(folded(doctor.specialty_v2_text || specialityLabel(doctor.specialty_v2) || ''));
+/**
+ * The speciality that was chosen decides, since the text on the letterhead may be worded freely. The text counts where
+ * none is chosen: after an import, or for a profession that isn't on the list.
+ */
+const professionOf = (doctor: Doctor): string =>
+  folded(specialityLabel(doctor.specialty_v2) || doctor.specialty_v2_text || '');
+
+/** Dentists bill by tooth. So do oral surgeons, who may have chosen a surgeon's speciality and say it in the text. */
+export const isDentist = (doctor: Doctor): boolean =>
+  /dentiste|medecine dentaire|^orthodontie$|^chirurgie buccale$/.test(professionOf(doctor)) ||
+  /dentiste|medecine dentaire/.test(folded(doctor.specialty_v2_text || ''));
+
+export const isDietitianDoctor = (doctor: Doctor): boolean => /dietet/.test(professionOf(doctor));
 
 /** A practitioner who isn't a physician, and so orders neither medicines nor analyses. */
-export const isParamedical = (doctor: Parameters<typeof isDentist>[0]): boolean =>
-  /kinesi|orthophon|infirmier|sage femme|psychomot|dietet|^psychotherap/.test(
-    folded(doctor.specialty_v2_text || specialityLabel(doctor.specialty_v2) || ''),
-  );
+export const isParamedical = (doctor: Doctor): boolean =>
+  /kinesi|orthophon|infirmier|sage femme|psychomot|dietet|^psychotherap/.test(professionOf(doctor));
