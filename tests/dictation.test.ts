@@ -128,6 +128,10 @@ test('a workstation dictates a visit and fills the record from it by keyboard', 
   page = await workstation.openPage('/settings/ai-dictation');
   await enterKey('Clé de Speechmatics');
   await enterKey('Clé de Mistral');
+  await openRecord('Thill');
+  await page.waitForSelector('textarea:focus');
+  // His tab stays open, for what was typed.
+  await page.keyboard.type('Toux');
   await openRecord('Muller');
   await press('Dicter');
   await see('certificat');
@@ -158,6 +162,12 @@ test('a workstation dictates a visit and fills the record from it by keyboard', 
   await openDocument('Incapacité de travail');
   await press(fill, 'Incapacité de travail');
   await holds('dateFinIncap', printedDay(addDays(localDay(), 1)));
+
+  // Both patients were open, but his own visit must not run into hers.
+  await openRecord('Thill');
+  await see('certificat');
+  await press('Dicter');
+  await press('Terminer');
 
   const stored = inDatabase(
     server.data,

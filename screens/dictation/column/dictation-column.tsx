@@ -89,7 +89,7 @@ function Recorder({ patientId, choice, canFill }: RecorderProps) {
   const conversation = useSlice(dictation, () => dictation.conversationOf(patientId));
   const liveElsewhere = useSlice(dictation, ({ liveId }) => !!liveId && liveId !== conversation?.id);
   const micProblem = useSlice(dictation, (state) => state.micProblem);
-  // It is kept until this patient's next start.
+  // What was chosen here counts for this patient's next start.
   const [language, setLanguage] = useState<string | null>(null);
   const isLive = useSlice(dictation, ({ liveId }) => !!liveId && liveId === conversation?.id);
 
@@ -97,7 +97,18 @@ function Recorder({ patientId, choice, canFill }: RecorderProps) {
 
   if (!conversation || !isLive) {
     const isBlocked = liveElsewhere || conversation?.status === 'ending';
+    // All open patients join a recording. Another patient's visit must not run into this one's.
+    const own = conversation?.startedFor === patientId ? conversation : undefined;
     const start = () => dictation.start(patientId, { ...choice, language: language ?? choice.language });
+    const resume = () => {
+      if (!own && language) dictation.setLanguage(conversation!.id, language);
+      dictation.resume(conversation!.id);
+    };
+    const pickLanguage = (code: string) => {
+      setLanguage(code);
+      if (own) dictation.setLanguage(own.id, code);
+    };
+    const resumeLabel = t('aiDictation.column.resume', 'Reprendre');
     return (
       <>
         <Group gap="xs" my="xs">
@@ -105,21 +116,19 @@ function Recorder({ patientId, choice, canFill }: RecorderProps) {
             variant="default"
             leftSection={<IconMicrophone size={16} />}
             disabled={isBlocked}
-            onClick={() => (conversation ? dictation.resume(conversation.id) : start())}
+            onClick={own ? resume : start}
           >
-            {conversation
-              ? t('aiDictation.column.resume', 'Reprendre')
-              : t('aiDictation.column.start', 'Dicter')}
+            {own ? resumeLabel : t('aiDictation.column.start', 'Dicter')}
           </Button>
           {conversation && (
-            <Button variant="subtle" disabled={isBlocked} onClick={start}>
-              {t('aiDictation.column.startNew', 'Nouvelle dictée')}
+            <Button variant="subtle" disabled={isBlocked} onClick={own ? start : resume}>
+              {own ? t('aiDictation.column.startNew', 'Nouvelle dictée') : resumeLabel}
             </Button>
           )}
           <LanguageMenu
             model={conversation?.model ?? choice.model}
-            current={conversation?.language ?? language ?? choice.language}
-            onPick={conversation ? (code) => dictation.setLanguage(conversation.id, code) : setLanguage}
+            current={own?.language ?? language ?? choice.language}
+            onPick={pickLanguage}
           />
         </Group>
         {micProblem && <MicProblemText problem={micProblem} />}
@@ -128,7 +137,12 @@ function Recorder({ patientId, choice, canFill }: RecorderProps) {
             {t('aiDictation.toast.finishOtherFirst', 'Terminez d’abord la dictée en cours.')}
           </Text>
         )}
-        {conversation && <DictationTranscriptView conversation={conversation} />}
+        {conversation && (
+          <>
+            <Patients conversation={conversation} />
+            <DictationTranscriptView conversation={conversation} />
+          </>
+        )}
         {!conversation && !liveElsewhere && (
           <Text c="dimmed">
             {canFill
@@ -177,7 +191,10 @@ function Recorder({ patientId, choice, canFill }: RecorderProps) {
         <LanguageMenu
           model={conversation.model}
           current={conversation.language}
-          onPick={(code) => dictation.setLanguage(id, code)}
+          onPick={(code) => {
+            setLanguage(code);
+            dictation.setLanguage(id, code);
+          }}
         />
       </Group>
       {problem && <Notice color="red">{problemText(problem)}</Notice>}

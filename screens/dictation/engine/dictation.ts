@@ -8,7 +8,9 @@ import { type Segment, transcriptText, withPartial, withResults } from './transc
 export interface Conversation {
   id: string;
   startedAt: number;
-  /** The patient in whose record it was started, then those who were or became open. */
+  /** The patient in whose record it was started. He leaves `patients` when he starts another one. */
+  startedFor: number;
+  /** At first `startedFor`, then those who were or became open. */
   patients: readonly number[];
   /** The patients who were taken out. They don't join it again by themselves. */
   takenOut: readonly number[];
@@ -120,7 +122,7 @@ export class Dictation extends KeptObservable<DictationState> {
     if (this.live) return false;
     const others = this.#openPatients.filter((id) => id !== patientId && !this.conversationOf(id));
     const conversation: Conversation = {
-      ...{ id: crypto.randomUUID(), startedAt: Date.now() },
+      ...{ id: crypto.randomUUID(), startedAt: Date.now(), startedFor: patientId },
       ...{ patients: [patientId, ...others].slice(0, MOST_PATIENTS), takenOut: [] },
       ...{ status: 'connecting', segments: [], partial: [], recordedMs: 0, runningSince: null },
       ...{ ...choice, isOakRefused: false, problem: null, isSilent: false },
@@ -180,8 +182,11 @@ export class Dictation extends KeptObservable<DictationState> {
   takeOut(patientId: number): void {
     const conversation = this.conversationOf(patientId);
     if (!conversation || conversation.patients.length < 2) return;
+    const patients = conversation.patients.filter((id) => id !== patientId);
     this.#change(conversation.id, {
-      patients: conversation.patients.filter((id) => id !== patientId),
+      patients,
+      // Started in the wrong record: what was said is about the one who is left.
+      startedFor: patients.length > 1 ? conversation.startedFor : patients[0]!,
       takenOut: [...conversation.takenOut, patientId],
     });
   }
