@@ -2,7 +2,7 @@ import type { TFunction } from 'i18next';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { isObject } from '#shared/json.ts';
-import type { PerioChartData, PerioExam } from '#shared/perio/chart.ts';
+import { type PerioChartData, type PerioExam, sextantTeeth } from '#shared/perio/chart.ts';
 import type { DescribedField } from '../../ui/edit/use-record-edit.ts';
 import { perioLabels } from './labels.ts';
 
@@ -30,10 +30,11 @@ export function examOfValues({ examDate, ...values }: Record<string, Value>): Ex
   }
   const { bpe, ...chart } = data as unknown as Omit<PerioChartData, 'bpe'> & { bpe?: Record<string, string> };
   if (!bpe) return { examDate: String(examDate), data: chart };
-  const sextants = Object.values(bpe).map((text) => ({
-    code: /\d/.test(text) ? Number(text[0]) : null,
-    star: text.endsWith('*'),
-  }));
+  // A merge leaves out the sextants that nobody has recorded.
+  const sextants = sextantTeeth.map((_, index) => {
+    const text = bpe[index] ?? '';
+    return { code: /\d/.test(text) ? Number(text[0]) : null, star: text.endsWith('*') };
+  });
   return { examDate: String(examDate), data: { ...chart, bpe: sextants } };
 }
 
