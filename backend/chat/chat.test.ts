@@ -90,6 +90,42 @@ test('a question stands in the inbox with its patient, until it is answered, rea
   ]);
 });
 
+test('the service’s card number never puts a stranger’s name on a question', async () => {
+  const { chat, account, registered, inbox, standIn, patientId, db } = here;
+  db.run`UPDATE patients SET backend_patient_id = NULL`;
+  Object.assign(account, { cards: { 1: patientId }, matricule: undefined, birthDate: '1985-07-14' });
+  chat.write(account, registered, 'Bonjour');
+  const card = async () => (await inbox()).conversations[0]!.card?.id;
+  standIn.next('refuse', 'GET /patients/501');
+  expect(await card()).toBeUndefined();
+  expect(await card()).toBe(patientId);
+
+  // At this place of the doctor, the number is somebody else's.
+  const other = writeCard(db, null, { ...jean, name: 'Luc', surname: 'Thill', matricule: '1950010112345' });
+  account.cards = { 1: other };
+  expect(await card()).toBeUndefined();
+  const reads = () => standIn.requests.filter(({ url }) => url.pathname === '/patients/501').length;
+  const before = reads();
+  expect(await card()).toBeUndefined();
+  expect(reads()).toBe(before);
+
+  // A father writes about his son.
+  const son = { firstName: 'Luc', lastName: 'Thill', birthDate: '2019-05-04', matricule: undefined };
+  here.backend.accounts.push(testAccount({ id: 503, ...son }));
+  account.family = [{ patientId: 503, relationshipType: 'child' }];
+  account.cards = {
+    1: writeCard(db, null, {
+      ...jean,
+      name: 'Luc',
+      surname: 'Thill',
+      matricule: '',
+      noMatricule: true,
+      birthDate: '2019-05-04',
+    }),
+  };
+  expect(await card()).toBe(account.cards[1]);
+});
+
 test('without users the chat is closed, but somebody learns that patients write', async () => {
   const { chat, account, registered, inbox, ask, askUnnamed, db } = here;
   chat.write(account, registered, 'J’ai mal à la poitrine');

@@ -1,8 +1,10 @@
 import { z } from 'zod';
 import type { ChatConversation, ChatMessage } from '#shared/chat/chat.ts';
+import { localDay } from '#shared/dates.ts';
 import { fullName } from '#shared/documents/people.ts';
 import { asArray, asObject } from '#shared/json.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
+import { findStrangers } from '../agenda/agenda.ts';
 import { type Database, type DoctorData, sql } from '../core/database.ts';
 import { sendBackendRequest } from '../online/online.ts';
 import { getPatientBackendPatientId, type PatientRow } from '../patients/patients.ts';
@@ -59,12 +61,12 @@ export async function refreshInbox(here: DoctorData, isWhole: boolean): Promise<
     const answer = asObject(await readPage(here, limit, offset));
     const listed = z.array(z.unknown()).parse(answer.conversations);
     const isLast = listed.length < limit;
+    const read = listed.flatMap((each) => conversation.safeParse(each).data ?? []);
+    const cards = await checkCards(here, read);
     here.db.transaction(() => {
-      for (const each of listed) {
-        const read = conversation.safeParse(each);
-        if (!read.success) continue;
-        store(here, read.data);
-        accounts.add(read.data.patient_id);
+      for (const each of read) {
+        store(here, each, cards.get(each.patient_id));
+        accounts.add(each.patient_id);
       }
       if (isWhole && isLast)
         here.db
@@ -74,22 +76,62 @@ export async function refreshInbox(here: DoctorData, isWhole: boolean): Promise<
   }
 }
 
-function store({ db }: DoctorData, given: z.output<typeof conversation>): void {
+type Conversation = z.output<typeof conversation>;
+interface CheckedCard {
+  external_patient_id: number | null;
+  /** The number that names somebody else here, the version of his card, and the day. */
+  refused_card: string | null;
+}
+
+/**
+ * The service's card numbers, without those that name somebody else at this place. Each account is read once, or
+ * once a day after a refusal: the family that a parent keeps in the app may grow.
+ */
+async function checkCards(here: DoctorData, listed: readonly Conversation[]) {
+  const checked = new Map<number, CheckedCard>();
+  const unknown = listed.flatMap(({ patient_id: account, external_patient_id: cardId }) => {
+    if (!cardId) return [];
+    const stored = here.db.get<CheckedCard>`
+      SELECT external_patient_id, refused_card FROM chat_conversations WHERE backend_patient_id = ${account}`;
+    const card = here.db.get<{ version: string }>`
+      SELECT concat_ws(' ', id, updated_at, ${localDay()}) AS version FROM patients
+      WHERE id = ${cardId} AND backend_patient_id IS NULL AND deleted_at IS NULL
+        AND NOT EXISTS (SELECT 1 FROM patients WHERE backend_patient_id = ${account} AND deleted_at IS NULL)`;
+    if (stored && (stored.external_patient_id === cardId || (card && stored.refused_card === card.version)))
+      checked.set(account, stored);
+    else if (card) return { account, cardId, version: card.version };
+    return [];
+  });
+  const strangers = await findStrangers(here, unknown);
+  for (const { account, cardId, version } of unknown) {
+    const isStranger = strangers.get(account);
+    checked.set(account, {
+      external_patient_id: isStranger === false ? cardId : null,
+      refused_card: isStranger ? version : null,
+    });
+  }
+  return checked;
+}
+
+function store({ db }: DoctorData, given: Conversation, card?: CheckedCard): void {
   const personal =
     given.last_personal_message_id === undefined
       ? { id: given.last_message_id ?? null, role: given.last_message_sender_role ?? null }
       : { id: given.last_personal_message_id, role: given.last_personal_sender_role ?? null };
   db.run`
-    INSERT INTO chat_conversations (backend_patient_id, conversation_id, external_patient_id, last_message_at, last_message_id,
-      last_message_sender_role, last_personal_message_id, last_personal_sender_role, doctor_unread_count, doctor_muted,
-      doctor_dismissed_message_id, doctor_last_read_message_id, blocked)
-    VALUES (${given.patient_id}, ${given.conversation_id}, ${given.external_patient_id ?? null},
+    INSERT INTO chat_conversations (backend_patient_id, conversation_id, external_patient_id, refused_card,
+      last_message_at, last_message_id, last_message_sender_role, last_personal_message_id,
+      last_personal_sender_role, doctor_unread_count, doctor_muted, doctor_dismissed_message_id,
+      doctor_last_read_message_id, blocked)
+    VALUES (${given.patient_id}, ${given.conversation_id},
+      ${card?.external_patient_id ?? null}, ${card?.refused_card ?? null},
       ${given.last_message_at ?? null}, ${given.last_message_id ?? null}, ${given.last_message_sender_role ?? null},
       ${personal.id}, ${personal.role}, ${given.doctor_unread_count}, ${given.doctor_muted},
       ${given.doctor_dismissed_message_id ?? null}, ${given.doctor_last_read_message_id ?? null},
       ${given.blocked ?? false})
     ON CONFLICT (backend_patient_id) DO UPDATE SET
       conversation_id = excluded.conversation_id, external_patient_id = excluded.external_patient_id,
+      refused_card = excluded.refused_card,
       last_message_at = excluded.last_message_at, last_message_id = excluded.last_message_id,
       last_message_sender_role = excluded.last_message_sender_role,
       last_personal_message_id = excluded.last_personal_message_id,

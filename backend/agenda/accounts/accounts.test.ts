@@ -364,11 +364,27 @@ test('a patient whom the doctor’s other place has linked last has her own card
   Object.assign(accounts[0], { cards: { 1: jos } });
   Object.assign(accounts[1], { cards: { 1: anna } });
   entry.external_patient_id = 9_000_000;
-  const patients = [{ patientId: 501 }, { patientTempId: entry.id }, { patientId: 502 }];
+  // Max has the number of a card without an account. A neighbour uses the app for her son, who is a patient here.
+  Object.assign(accounts[2], { cards: { 1: card('Paul', '1950010112345', 'Weber') } });
+  const son = card('Tim', '2018050412345', 'Klein');
+  backend.accounts.push(
+    testAccount({ id: 505, firstName: 'Tim', lastName: 'Klein', matricule: '2018050412345' }),
+    testAccount({
+      ...{ id: 504, firstName: 'Eva', lastName: 'Klein', matricule: '1985010112345', cards: { 1: son } },
+      family: [{ patientId: 505, relationshipType: 'child' }],
+    }),
+  );
+  const patients = [
+    { patientId: 501 },
+    { patientTempId: entry.id },
+    { patientId: 502 },
+    { patientId: 503 },
+    { patientId: 504 },
+  ];
   for (const [hour, patient] of patients.entries())
-    await ask('book-appointment', { personId: person, startDatetime: at(`0${hour + 6}:00`), ...patient });
-  const visits = await ask('agenda-appointments', { person, from: at('05:00'), to: at('09:00') });
-  expect(visits.map(({ externalPatientId }) => externalPatientId)).toEqual([anna, jos, null]);
+    await ask('book-appointment', { personId: person, startDatetime: at(`0${hour + 5}:00`), ...patient });
+  const visits = await ask('agenda-appointments', { person, from: at('04:00'), to: at('11:00') });
+  expect(visits.map(({ externalPatientId }) => externalPatientId)).toEqual([anna, jos, null, null, son]);
   expect(await ask('search-agenda-patients', { query: 'muster anna' })).toMatchObject([
     { source: 'patients', id: 501, externalPatientId: anna },
   ]);

@@ -92,13 +92,16 @@ async function readPatient(
       if (!hasStatus(error, 403, 404)) throw error;
     }),
   );
-  return {
+  const names = {
     name: from.text('name'),
     surname: from.text('surname'),
     maidenName: from.text('maidenName'),
-    cardId: liveCardsOf(here.db, [
-      { patientId, patientTempId, externalPatientId: from.id('externalPatientId') },
-    ])[0]!,
+  };
+  const holder = { ...names, matricule: from.text('matricule'), birthDate: from.day('birthDate') };
+  const known = { patientId, patientTempId, externalPatientId: from.id('externalPatientId'), holder };
+  return {
+    ...names,
+    cardId: (await liveCardsOf(here, [known]))[0]!,
     doctenaPatientId: from.id('doctenaPatientId'),
   };
 }

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Appointment } from '#shared/agenda/appointment.ts';
+import { cardFieldsOfPatient } from '#shared/agenda/patients.ts';
 import { asObject } from '#shared/json.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { onChange } from '../../core/events.ts';
@@ -58,14 +59,15 @@ async function readRange(
     readAppointment,
   );
   // An appointment that several persons share may name another of them.
-  return withLiveCards(here, found)
-    .map((each) => ({ ...each, personId: person }))
-    .sort(byStart);
+  return (await withLiveCards(here, found)).map((each) => ({ ...each, personId: person })).sort(byStart);
 }
 
 /** The service isn't told of a deleted card, which has its appointments back once it is restored. */
-function withLiveCards({ db }: DoctorData, found: readonly Appointment[]): Appointment[] {
-  const cards = liveCardsOf(db, found);
+async function withLiveCards(here: DoctorData, found: readonly Appointment[]): Promise<Appointment[]> {
+  const patients = found.map((each) =>
+    each.patientId ? { ...each, holder: cardFieldsOfPatient(each) } : each,
+  );
+  const cards = await liveCardsOf(here, patients);
   return found.map((each, index) => ({ ...each, externalPatientId: cards[index]! }));
 }
 
@@ -81,7 +83,7 @@ export async function getOnlineAppointmentDetails(here: DoctorData, id: number) 
   });
   const found = readAppointment(answer);
   if (!found) return null;
-  const [appointment] = withLiveCards(here, [found]) as [Appointment];
+  const [appointment] = (await withLiveCards(here, [found])) as [Appointment];
   const { name = null, phone = null } = asObject(asObject(answer).practice) as Record<string, string | null>;
   return {
     ...appointment,

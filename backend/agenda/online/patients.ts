@@ -69,12 +69,13 @@ export async function searchOnlinePatients(here: DoctorData, query: string, limi
   return withLiveCards(here, readList(answer, readCandidate));
 }
 
-function withLiveCards({ db }: DoctorData, found: readonly CalendarPatientCandidate[]) {
-  const cards = liveCardsOf(
-    db,
-    found.map(({ source, id, externalPatientId }) => ({
-      ...(source === 'patients' ? { patientId: id } : { patientTempId: id }),
-      externalPatientId,
+async function withLiveCards(here: DoctorData, found: readonly CalendarPatientCandidate[]) {
+  const cards = await liveCardsOf(
+    here,
+    found.map((holder) => ({
+      ...(holder.source === 'patients' ? { patientId: holder.id } : { patientTempId: holder.id }),
+      externalPatientId: holder.externalPatientId,
+      holder,
     })),
   );
   return found.map((each, index) => ({ ...each, externalPatientId: cards[index]! }));
@@ -94,7 +95,7 @@ export async function getOnlineTempPatient(
     ...Object.fromEntries(fields),
     birth_date,
     id,
-    external_patient_id: liveCardsOf(here.db, [known])[0]!,
+    external_patient_id: (await liveCardsOf(here, [known]))[0]!,
   };
 }
 
@@ -109,7 +110,7 @@ export async function getOnlinePatientHistory(
   });
   const patient = readCandidate(answer);
   return {
-    patient: patient && withLiveCards(here, [{ ...patient, source }])[0]!,
+    patient: patient && (await withLiveCards(here, [{ ...patient, source }]))[0]!,
     appointments: await listOnlinePatientAppointments(here, source, id),
   };
 }
