@@ -13,7 +13,7 @@ import {
   labelled,
   valueText,
 } from '#shared/imports/values.ts';
-import { compactMatricule, isPlaceholder } from '#shared/patients/matricule.ts';
+import { compactMatricule, isGeneratedMatricule, isPlaceholder } from '#shared/patients/matricule.ts';
 import type { PatientCard } from '../../patients/patients.ts';
 import type { StagedRow } from '../staged-rows.ts';
 
@@ -22,13 +22,16 @@ export function medicusCard(row: StagedRow, insurance: string | null | undefined
   const matricule = compactMatricule(valueText(row.PAT_MAT));
   const sex = valueText(row.PAT_SEX).toUpperCase();
   const { postalCode, city } = splitLocality(valueText(row.PAT_LOC));
+  const number = importNumber(matricule);
+  const isMadeUp = number.noMatricule || isGeneratedMatricule(matricule);
   return {
     ...splitFullName(valueText(row.PAT_NOM)),
-    ...importNumber(matricule),
+    ...number,
     // A prefix beside a contact is the contact's.
     title: importTitle(valueText(row.PAT_ASS) ? '' : row.PAT_FIX, sex),
     sex: sex === 'F' ? 'female' : sex === 'M' ? 'male' : null,
-    birthDate: birthDateOfCard(matricule, null),
+    // The program has no birth dates, and a child often stands under his mother's number.
+    birthDate: isMadeUp ? birthDateOfCard(matricule, null) : null,
     ...importAddress(valueText(row.PAT_ADR)),
     postalCode,
     city,

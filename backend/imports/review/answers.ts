@@ -1,5 +1,6 @@
 import { birthDateOfCard } from '#shared/imports/values.ts';
 import { foldName } from '#shared/patients/names.ts';
+import { birthDateOf } from '#shared/patients/same-person.ts';
 import { heldDoctors } from '../../core/data/installation.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
@@ -104,7 +105,7 @@ export function lookalikesOf({
   person: { card },
 }: StoredPlan): { patientId: number; isRemoved: false }[] {
   if (!heldDoctors().includes(doctor)) return [];
-  const sought = { surname: card.surname ?? '', name: card.name ?? '', birthDateIso: card.birthDate ?? null };
+  const sought = { surname: card.surname ?? '', name: card.name ?? '', birthDateIso: birthDateOf(card) };
   const { nearMisses } = findNearDuplicatePatients(databaseOf(doctor), sought);
   return nearMisses.map(({ row }) => ({ patientId: row.id, isRemoved: false }));
 }

@@ -15,7 +15,12 @@ import { readPersonPlans, startPlan } from './plan-store.ts';
 import type { ImportRequest } from './request.ts';
 import { surveyExport } from './survey.ts';
 
-function planFor(doctor: string, cards: readonly PatientCard[], mode: ImportRequest['mode'] = 'add') {
+function planFor(
+  doctor: string,
+  cards: readonly PatientCard[],
+  mode: ImportRequest['mode'] = 'add',
+  lastRecords: readonly string[] = [],
+) {
   const people = cards.map(
     (card, index): SourcePerson => ({
       reference: String(index),
@@ -24,7 +29,7 @@ function planFor(doctor: string, cards: readonly PatientCard[], mode: ImportRequ
       isDeleted: false,
       card,
       counts: { records: 0, documents: 0, invoices: 0 },
-      lastRecordAt: null,
+      lastRecordAt: lastRecords[index] ?? null,
     }),
   );
   const source = { key: 'test', people: () => people, records: () => [] } as unknown as ImportSource;
@@ -223,4 +228,32 @@ test('two cards of one patient stay together in the next import, so that the wor
     { kind: 'attach', patientId: 1 },
     { kind: 'join', reference: '0' },
   ]);
+});
+
+test('a child under his mother’s number is asked about, and she keeps it, whoever came last', async () => {
+  const { doctor } = testPractice();
+  const number = withCheckDigits('19850315123');
+  const cards: PatientCard[] = [
+    { surname: 'Weber', name: 'Carole', matricule: number },
+    { surname: 'Weber', name: 'Luc', matricule: number },
+    { surname: 'Weber', name: 'Luc', matricule: number },
+  ];
+  const lastRecords = ['2020-01-01', '2024-01-01', '2023-01-01'];
+  const [mother, child, second] = await planFor(doctor, cards, 'add', lastRecords);
+  expect(mother!.proposal).toMatchObject({ kind: 'new', card: { matricule: number } });
+  expect(child).toMatchObject({
+    proposal: null,
+    candidates: [{ reference: '0' }],
+    asNew: { matricule: '9999999900000', noMatricule: true, birthDate: null },
+  });
+  expect(second!.proposal).toEqual({ kind: 'join', reference: '1' });
+
+  // He came alone, and an earlier version has noted him with the birth date of the number. He was corrected here since.
+  const noted = { ...cards[1]!, birthDate: '1985-03-15' };
+  const asNew = { ...child!.asNew, birthDate: '2020-02-03' };
+  const decision = { kind: 'new', card: asNew } as const;
+  await runImport(planOf(doctor, [{ reference: '1', card: noted, decision }]), testTools());
+  const [her, him] = await planFor(doctor, cards.slice(0, 2), 'add', lastRecords);
+  expect(her!.proposal).toMatchObject({ kind: 'new', card: { matricule: number } });
+  expect(him!.proposal).toEqual({ kind: 'attach', patientId: 1, seen: expect.any(String), changes: {} });
 });

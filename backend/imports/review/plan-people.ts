@@ -5,7 +5,7 @@ import { birthDateOf, compareCards, type Person, personOf } from '#shared/patien
 import { practiceOf } from '../../core/data/demo-practice.ts';
 import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { heldDoctors } from '../../core/data/installation.ts';
-import type { Database } from '../../core/database.ts';
+import { type Database, sql } from '../../core/database.ts';
 import type { Pieces } from '../../core/processes/work.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
@@ -45,11 +45,15 @@ export async function* planPeople(staged: StagedExport, request: ImportRequest):
       ),
     );
 
+  const owners = yield* findNumberOwners(db, targets.length);
+  // Nobody else gets the number, also at a doctor who is planned earlier.
+  for (const { reference, card } of owners.values()) numbers.numberOf(reference, card);
+
   for (const [index, doctor] of targets.entries()) {
     yield { part: index / targets.length, step: 'people' };
     const people: Ranked[] = [];
     for (const person of surveyedPeople(db, index)) {
-      people.push({ person, trust: trustOfCard(person.card) });
+      people.push({ person, trust: ownerOfNumber(person, owners) ? 0 : trustOfCard(person.card) });
       yield;
     }
     const places: Places = {
@@ -59,6 +63,7 @@ export async function* planPeople(staged: StagedExport, request: ImportRequest):
       exported: new CardIndex(),
       stored: numbers.stored.get(doctor) ?? new CardIndex(),
       numbers,
+      owners,
       policy: request.cards,
     };
     let planned: PersonPlan[] = [];
@@ -100,15 +105,51 @@ interface Places {
   exported: CardIndex<ExportedCard>;
   stored: CardIndex<StoredCard>;
   numbers: Numbers;
+  owners: NumberOwners;
 }
 
-function planOf(person: SourcePerson, places: Places): PersonPlan {
+/** By the number. */
+type NumberOwners = ReadonlyMap<string, SourcePerson>;
+
+/**
+ * Finds whose a number is under which people of several first names stand, all without a birth date: a child often stands
+ * under his mother's, and hers is the older card.
+ */
+function* findNumberOwners(db: Database, doctors: number): Generator<undefined, NumberOwners> {
+  const oldest = new Map<string, { person: SourcePerson; doctor: number }>();
+  const shared = new Set<string>();
+  for (let doctor = 0; doctor < doctors; doctor++)
+    for (const person of surveyedPeople(db, doctor)) {
+      yield;
+      if (person.card.birthDate || !trustOfCard(person.card)) continue;
+      const number = normalizeMatricule(person.card.matricule);
+      const known = oldest.get(number);
+      if (known && compareCards(person.card, known.person.card) !== 'same') shared.add(number);
+      // The people of one doctor come in the order of the export. Between two doctors, the program's own ids tell.
+      if (!known || (known.doctor !== doctor && Number(person.reference) <= Number(known.person.reference)))
+        oldest.set(number, { person, doctor });
+    }
+  return new Map([...shared].map((number) => [number, oldest.get(number)!.person]));
+}
+
+/** The other person whose number stands on his card. */
+function ownerOfNumber({ card }: SourcePerson, owners: NumberOwners): SourcePerson | undefined {
+  const owner = card.birthDate ? undefined : owners.get(normalizeMatricule(card.matricule));
+  return owner && compareCards(card, owner.card) !== 'same' ? owner : undefined;
+}
+
+function planOf(listed: SourcePerson, places: Places): PersonPlan {
   const { exported, stored, numbers } = places;
-  const { card, reference } = person;
+  const { card, reference, guessed = [] } = listed;
+  const owner = ownerOfNumber(listed, places.owners);
+  // A patient who is here already doesn't get her number either.
+  const person = owner ? { ...listed, guessed: [...guessed, 'matricule' as const] } : listed;
   const twins = exported.matchesOf(card);
   const locals = stored
     .matchesOf(card)
     .sort((one, other) => Number(one.card.isRemoved) - Number(other.card.isRemoved));
+  const ofOwner = owner && exported.matchesOf(owner.card).find(({ verdict }) => verdict === 'same');
+  if (ofOwner && !twins.some(({ card }) => card === ofOwner.card)) twins.push({ ...ofOwner, verdict: 'ask' });
   const isListed = (patientId: number | undefined) => locals.some((local) => local.card.id === patientId);
   const known = importedAs(places, person);
   const candidates: Candidate[] = [
@@ -123,12 +164,14 @@ function planOf(person: SourcePerson, places: Places): PersonPlan {
   const asNew = {
     ...card,
     matricule: separate,
-    ...(isMadeUp && { noMatricule: true, birthDate: birthDateOf(card) }),
+    // Without a birth date of his own, he must not get that of the number's owner.
+    ...(isMadeUp && { noMatricule: true, birthDate: card.birthDate ?? null }),
   };
 
   const proposal = propose();
   const patientId = proposal?.kind === 'attach' ? proposal.patientId : undefined;
-  if (proposal?.kind !== 'join') exported.add({ ...asNew, reference, patientId });
+  if (proposal?.kind !== 'join')
+    exported.add({ ...asNew, birthDate: birthDateOf(card), reference, patientId });
   const isRenumbered = proposal?.kind === 'new' && isMadeUp && !isPlaceholder(card.matricule);
   return { person, asNew, proposal, candidates, isRenumbered };
 
@@ -164,8 +207,10 @@ function importedAs(
   { reference, card }: SourcePerson,
 ): KnownPatient | undefined {
   if (!db) return undefined;
+  // Earlier versions gave each card the birth date of its number.
+  const digests = [card, { ...card, birthDate: birthDateOf(card) }].map(digestOf);
   const patients = db.all<{ id: number; isSameCard: 0 | 1; isHere: 0 | 1 }>`
-    SELECT patient_id AS id, digest = ${digestOf(card)} AS isSameCard, patient_id IN (SELECT id FROM patients) AS isHere
+    SELECT patient_id AS id, digest IN ${sql.list(digests)} AS isSameCard, patient_id IN (SELECT id FROM patients) AS isHere
     FROM import_identities AS identity WHERE source = ${source} AND person = ${reference}
       AND (isSameCard OR EXISTS (SELECT 1 FROM import_people AS person WHERE person.patient_id = identity.patient_id
         AND reference = ${reference} AND name = ${fullName(card)}))
@@ -223,17 +268,18 @@ class Numbers {
         : (indexes
             .flatMap((index) => index.matchesOf(card))
             .find(({ verdict, card: other }) => verdict === 'same' && other.noMatricule)?.card.matricule ??
-          this.pool.make(birthDateOf(card)));
+          this.pool.make(card.birthDate ?? null));
     const matricule = normalizeMatricule(given);
     this.pool.take(matricule);
     this.#given.set(reference, matricule);
-    this.#exported.add({ ...card, matricule, noMatricule: matricule !== own, reference });
+    const birthDate = birthDateOf(card);
+    this.#exported.add({ ...card, birthDate, matricule, noMatricule: matricule !== own, reference });
     return matricule;
   }
 
   /** For somebody who becomes a patient of his own although his number is held by one who may be him. */
   separateNumberOf(reference: string, card: PatientCard): string {
-    const known = this.#separate.get(reference) ?? this.pool.make(birthDateOf(card));
+    const known = this.#separate.get(reference) ?? this.pool.make(card.birthDate ?? null);
     this.#separate.set(reference, known);
     return known;
   }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { fullName } from '#shared/documents/people.ts';
 import { foldName } from '#shared/patients/names.ts';
+import { birthDateOf } from '#shared/patients/same-person.ts';
 import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { type Database, insert, type Sql, sql } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
@@ -71,7 +72,7 @@ function storePersonPlan(db: Database, doctor: DoctorCode, plan: PersonPlan): vo
     reference: person.reference,
     identity: identityOf(person.card),
     name,
-    folded: foldName(`${name} ${person.card.birthDate ?? ''} ${person.card.matricule ?? ''}`),
+    folded: foldName(`${name} ${birthDateOf(person.card) ?? ''} ${person.card.matricule ?? ''}`),
     person: JSON.stringify(person),
     as_new: JSON.stringify(asNew),
     proposal: proposal && JSON.stringify(proposal),
@@ -81,8 +82,12 @@ function storePersonPlan(db: Database, doctor: DoctorCode, plan: PersonPlan): vo
 }
 
 /** The same for a card that has only moved or changed its telephone. */
-const identityOf = ({ surname, maidenName, name, birthDate, matricule }: PatientCard): string =>
-  digestOf([surname, maidenName, name, birthDate, matricule].map((value) => value || null));
+const identityOf = (card: PatientCard): string =>
+  digestOf(
+    [card.surname, card.maidenName, card.name, birthDateOf(card), card.matricule].map(
+      (value) => value || null,
+    ),
+  );
 
 interface PlanRow {
   id: number;
