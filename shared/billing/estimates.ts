@@ -1,4 +1,4 @@
-import { type Cents, cents, times } from '../money.ts';
+import { type Cents, cents, dividedBy, euros, times } from '../money.ts';
 import { type CnsCodeLine, quantityOf } from './act-line.ts';
 import { type CnsCodeTable, cnsTariff, findCnsCode, isCoveredByCns } from './codes/cns-codes.ts';
 import { indexesAtDate } from './codes/cns-indexes.ts';
@@ -35,16 +35,41 @@ export function actNomenclatureTariff(line: CnsCodeLine, pricing: Pricing, day: 
   );
 }
 
-/** The acts of an estimate that the invoices made from it don't bill yet. */
+/**
+ * The acts of an estimate that the invoices made from it don't bill yet. What is left of a line keeps its share of the
+ * price.
+ */
 export function unbilledActs(acts: readonly CnsCodeLine[], billed: readonly CnsCodeLine[]): CnsCodeLine[] {
-  const keyOf = ({ code, dent, face }: CnsCodeLine) => [code, dent, face].join(' ').toUpperCase();
-  const quantities = new Map<string, number>();
-  const add = (line: CnsCodeLine, quantity: number) =>
-    quantities.set(keyOf(line), (quantities.get(keyOf(line)) ?? 0) + quantity);
-  for (const line of billed) add(line, quantityOf(line));
-  return acts.filter((act) => {
-    const isBilled = (quantities.get(keyOf(act)) ?? 0) >= quantityOf(act);
-    if (isBilled) add(act, -quantityOf(act));
-    return !isBilled;
-  });
+  const planned = acts.map((line) => ({ line, left: quantityOf(line) }));
+  const done = billed.map((line) => ({ line, left: quantityOf(line) }));
+  for (const isSame of sameActs) {
+    for (const act of planned) {
+      for (const bill of done) {
+        if (nameOf(act.line) !== nameOf(bill.line) || !isSame(act.line, bill.line)) continue;
+        const quantity = Math.min(act.left, bill.left);
+        act.left -= quantity;
+        bill.left -= quantity;
+      }
+    }
+  }
+  return planned.filter(({ left }) => left > 0).map(({ line, left }) => partOf(line, left));
 }
+
+const plain = (text: string) => text.trim().toUpperCase();
+const nameOf = ({ code, desc }: CnsCodeLine) => plain(code) || plain(desc);
+
+/** The closest match first. A tooth may be added or left out when an act is billed, but never another one be meant. */
+const sameActs: ((act: CnsCodeLine, bill: CnsCodeLine) => boolean)[] = [
+  (act, bill) => plain(act.dent) === plain(bill.dent) && plain(act.face) === plain(bill.face),
+  (act, bill) => plain(act.dent) === plain(bill.dent),
+  (act, bill) => !plain(act.dent) || !plain(bill.dent),
+];
+
+const partOf = (line: CnsCodeLine, quantity: number): CnsCodeLine =>
+  quantity === quantityOf(line)
+    ? line
+    : {
+        ...line,
+        number: String(quantity),
+        tarif: euros(dividedBy(cents(line.tarif) * quantity, quantityOf(line))),
+      };
