@@ -11,38 +11,37 @@ export interface LabContents {
 }
 
 /**
- * Whether a complete result replaces an earlier one of the same request. Haematology and bacteriology come apart under
- * one reference, also under one heading, so only a partial result goes by its headings, and by the values that are marked
- * as abnormal. One without values, such as a radiology report, is never replaced.
+ * Whether a result replaces an earlier one of the same request: only if it has each of its analyses again. Haematology
+ * and bacteriology come apart under one reference, also under one heading, and so does what a partial result lacked.
+ * Without any value, a partial result goes by its headings, and a complete one, such as a radiology report, always stays.
  */
 export function supersedes(later: LabContents, earlier: LabContents): boolean {
-  const [held, analyses] = [readAnalyses(later), readAnalyses(earlier)];
-  if (isPartial(earlier.status))
-    return (
-      holdsAll(asArray(parseJson(later.titles)), asArray(parseJson(earlier.titles))) &&
-      holdsAll(namesOf(held), namesOf(analyses.filter((analysis) => typeof analysis !== 'string')))
-    );
-  return analyses.length > 0 && holdsAll(namesOf(held), namesOf(analyses));
+  const analyses = analysisNames(earlier);
+  if (analyses.length) return holdsAll(analysisNames(later), analyses);
+  return (
+    isPartial(earlier.status) &&
+    holdsAll(asArray(parseJson(later.titles)), asArray(parseJson(earlier.titles)))
+  );
 }
 
 export const isFinal = (status: string | null | undefined): boolean => status === 'Complet';
 export const isPartial = (status: string | null | undefined): boolean => Boolean(status) && !isFinal(status);
 
-/** An analysis that has a result, named by its headings, which may say "urines", and itself. */
-type Analysis = string | { marked: string };
-
-export const analysesOf = (sections: readonly LabResultSection[]): Analysis[] =>
+/** Names each analysis that has a result by its headings, which may say "urines", and itself. */
+export const analysesOf = (sections: readonly LabResultSection[]): string[] =>
   sections.flatMap(({ titleHierarchy, titleNote, title, subTitle, results }) =>
-    results.flatMap(({ description, value, comments, isCulture, isOutOfRange }) => {
-      if (!isCulture && !(description && (value || comments))) return [];
-      const name = [...titleHierarchy, titleNote, title, subTitle, description].filter(Boolean).join(' > ');
-      return isOutOfRange ? { marked: name } : name;
-    }),
+    results.flatMap(({ description, value, comments, isCulture }) =>
+      isCulture || (description && (value || comments))
+        ? [...titleHierarchy, titleNote, title, subTitle, description].filter(Boolean).join(' > ')
+        : [],
+    ),
   );
 
-const readAnalyses = ({ analyses }: LabContents) => asArray(parseJson(analyses)) as Analysis[];
-const namesOf = (analyses: readonly Analysis[]): string[] =>
-  analyses.map((analysis) => (typeof analysis === 'string' ? analysis : analysis.marked));
+/** Rows of earlier versions may hold `{ marked: name }` for an abnormal value. */
+const analysisNames = ({ analyses }: LabContents): string[] =>
+  (asArray(parseJson(analyses)) as (string | { marked: string })[]).map((analysis) =>
+    typeof analysis === 'string' ? analysis : analysis.marked,
+  );
 
 function holdsAll(list: readonly unknown[], earlier: readonly unknown[]): boolean {
   const held = new Map<unknown, number>();

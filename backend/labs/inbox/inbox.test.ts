@@ -260,6 +260,12 @@ test.each<[string, sent: (Partial<SentResult> & { as?: string })[], listed: numb
   // The first row gets the third delivery, which is thus the newest.
   ['a correction under a name of before', [{ as: 'a' }, { value: 14 }, { as: 'a', value: 15 }], [1]],
   ['a partial result and the final one', [{ status: 'Partiel' }, {}], [2]],
+  ['a partial result without any value and the final one', [{ status: 'Partiel', analysis: null }, {}], [2]],
+  [
+    'a partial result, its rest under the same name, and the first values again',
+    [{ as: 'a', status: 'Partiel' }, { as: 'a', analysis: 'Frottis' }, { as: 'b' }],
+    [2, 3],
+  ],
   ['a partial result and the final one, which corrects it', [{ status: 'Partiel', value: 7.1 }, {}], [2]],
   [
     'a partial result with an abnormal value and another part',
