@@ -1,12 +1,14 @@
-import { groupsOf } from '../group-by.ts';
+import { groupBy, groupsOf } from '../group-by.ts';
 import { foldName, spellingsOf } from '../patients/names.ts';
 import { compareCards, type Person } from '../patients/same-person.ts';
 import type { LabReport } from './report.ts';
 
 /** Whom a report names. Null if its records don't all name one person: such a report belongs in no record. */
 export function personOfReport(report: Pick<LabReport, 'matricules' | 'patient' | 'records'>): Person | null {
-  const [person, ...others] = (report.records ?? [report]).map(personOfRecord);
-  if (report.matricules.length > 1 || !others.every((other) => isOnePerson(person!, other))) return null;
+  const [first, ...others] = peopleOf(report.records ?? [report]);
+  const { person } = first!;
+  if (report.matricules.length > 1 || !others.every((other) => isOnePerson(person, other.person)))
+    return null;
   return { ...person, matricule: report.matricules[0] };
 }
 
@@ -15,17 +17,37 @@ export function personOfReport(report: Pick<LabReport, 'matricules' | 'patient' 
  * nobody, or may be either's.
  */
 export function recordsByPerson({ records = [] }: Pick<LabReport, 'records'>): number[][] | null {
-  const people = records.map(personOfRecord);
-  if (people.some(({ matricule, name, surname }) => !(matricule || name || surname))) return null;
-  const alike = people.map((one) =>
-    people.flatMap((other, place) => {
-      const hasOtherNumber = one.matricule && other.matricule && one.matricule !== other.matricule;
-      return !hasOtherNumber && isOnePerson(one, other) ? place : [];
-    }),
-  );
+  const people = peopleOf(records);
+  if (people.some(({ person: { matricule, name, surname } }) => !(matricule || name || surname))) return null;
+  // Only those who share a number or their names can be one person.
+  const byNumber = groupBy(people, ({ person }) => person.matricule);
+  const byNames = groupBy(people, ({ names }) => names);
+  if ([...byNumber].some(([number, sharing]) => number && sharing.length > MOST_NAMES)) return null;
+  const alike = people.map(({ person, names }) => {
+    const candidates = [...(person.matricule ? byNumber.get(person.matricule)! : []), ...byNames.get(names)!];
+    const same = candidates.filter(({ person: other }) => {
+      const hasOtherNumber = person.matricule && other.matricule && person.matricule !== other.matricule;
+      return other === person || (!hasOtherNumber && isOnePerson(person, other));
+    });
+    return [...new Set(same)].flatMap(({ places }) => places).sort((a, b) => a - b);
+  });
   const groups = groupsOf(alike, String).map(([places]) => places);
-  return groups.flat().length === people.length ? groups : null;
+  return groups.flat().length === records.length ? groups : null;
 }
+
+/** Under one number. Each is compared with each, while everybody waits. */
+const MOST_NAMES = 50;
+
+/** The people whom records name, each with the places of his own: a history may hold thousands of one patient. */
+const peopleOf = (records: readonly Pick<LabReport, 'matricules' | 'patient'>[]) =>
+  groupsOf(
+    records.map((record, place) => ({ person: personOfRecord(record), place })),
+    ({ person }) => JSON.stringify([person.matricule, person.surname, person.name]),
+  ).map((own) => ({
+    person: own[0].person,
+    names: namesOf(own[0].person),
+    places: own.map(({ place }) => place),
+  }));
 
 const personOfRecord = ({ matricules, patient }: Pick<LabReport, 'matricules' | 'patient'>): Person => ({
   matricule: matricules[0],
@@ -33,12 +55,12 @@ const personOfRecord = ({ matricules, patient }: Pick<LabReport, 'matricules' | 
   surname: patient.lastName,
 });
 
+const namesOf = ({ name, surname }: Person): string => foldName(`${surname ?? ''} ${name ?? ''}`);
+
 /** A newborn may stand under his mother's number. Without a number, the names must say it. */
 function isOnePerson(one: Person, other: Person): boolean {
   if (one.matricule && other.matricule) return isOneHolder(one, other);
-  const [names, otherNames] = [one, other].map(({ name, surname }) =>
-    foldName(`${surname ?? ''} ${name ?? ''}`),
-  );
+  const [names, otherNames] = [namesOf(one), namesOf(other)];
   return names === otherNames && (names !== '' || one.matricule === other.matricule);
 }
 

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { classifyLabAlarm } from './alarms.ts';
 import { labCards, layOutSections } from './layout.ts';
+import { recordsByPerson } from './person.ts';
 import { printableLabReport } from './print.ts';
-import { readLabReport } from './report.ts';
+import { type LabReport, readLabReport } from './report.ts';
 import { summarizeLabResult } from './summary.ts';
 
 type Line = Record<string, string>;
@@ -109,6 +110,21 @@ test('in a report of several persons, each value stands below its own person', (
     { titleHierarchy: ['THILL'], results: [{ value: '7.1' }] },
   ]);
   expect(summarizeLabResult(report).first.map(({ name }) => name)).toEqual(['BECKER : Hb', 'THILL : Hb']);
+});
+
+// Comparing each record with each takes a minute.
+test('sorts a history of thousands of records in their order, but not a number of countless names', {
+  timeout: 10_000,
+}, () => {
+  const recordOf = (matricule: string, firstName: string) =>
+    ({ matricules: [matricule], patient: { lastName: 'Weber', firstName } }) as LabReport;
+  const places = Array.from({ length: 2000 }, (_, place) => place);
+  const [even, odd] = [0, 1].map((rest) => places.filter((place) => place % 2 === rest));
+  const records = places.map((place) =>
+    recordOf(`198503151234${place % 2}`, place % 3 ? 'Anna' : 'Anna Maria'),
+  );
+  expect(recordsByPerson({ records })).toEqual([even, odd]);
+  expect(recordsByPerson({ records: places.map((place) => recordOf('1', `A${place}`)) })).toBeNull();
 });
 
 test('an unknown alarm is abnormal', () => {
