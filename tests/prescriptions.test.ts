@@ -118,7 +118,8 @@ test('a prescription is renewed with one tick, and a medicine proposes its usual
   await dialogIsClosed();
   expect((await printer.sheets())[0]).toMatch(/TE2.*Amlodipine.*Paracétamol.*Tisane/);
 
-  await page.focus(newLine);
+  await page.type(newLine, 'Another medicine');
+  await page.locator('[data-current] [aria-label="Retirer cette ligne"]').click();
   await choose('tisa', 'Tisane');
   await page.waitForFunction(() => (document.activeElement as HTMLTextAreaElement).value === 'Le soir');
   await press('Enter');

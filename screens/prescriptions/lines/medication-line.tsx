@@ -18,7 +18,7 @@ interface Props {
   onChange(block: EditedBlock): void;
   /** Enter in the instructions. */
   onDone(): void;
-  /** The line being typed has none. */
+  /** The line being typed has none: its button empties it. */
   onRemove?(): void;
 }
 
@@ -64,6 +64,11 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
     });
     instructions.current?.focus();
   }
+  function empty() {
+    setSearching(false);
+    onChange({});
+    list.targetRef.current?.focus();
+  }
   function onNameKey(event: KeyboardEvent) {
     if (!isPlainEnter(event)) return;
     event.preventDefault();
@@ -72,6 +77,7 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
     if (name.trim()) goToInstructions(isSure ? options[0] : undefined);
   }
 
+  const isEmpty = !name && !block.line2;
   const nameLabel = t('chronicTreatmentList.medicationName', 'Médicament');
   const addLabel = t('newDrugCombobox.placeholder', 'Ajouter un médicament');
   const instructionsLabel = t('chronicTreatmentList.instructions', 'Posologie');
@@ -131,7 +137,7 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
           </Combobox.Options>
         </Combobox.Dropdown>
       </Combobox>
-      {(onRemove || name || block.line2) && (
+      {(onRemove || !isEmpty) && (
         <textarea
           ref={instructions}
           data-spellcheck-field
@@ -161,12 +167,12 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
           instructions={block.line2 ?? ''}
         />
       )}
-      {onRemove && (
+      {(onRemove || !isEmpty) && (
         <CloseButton
           size="sm"
           style={{ gridArea: '1 / 2' }}
           aria-label={t('consultationIcd10.removeLine', 'Retirer cette ligne')}
-          onClick={onRemove}
+          onClick={onRemove ?? empty}
         />
       )}
       {monograph?.vmp_id && (
