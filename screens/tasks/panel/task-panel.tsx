@@ -16,7 +16,7 @@ import { notifyWithAction } from '../../ui/pages/notify-with-action.tsx';
 import { Answered } from '../../ui/pages/states.tsx';
 import { TaskAiLine } from '../ai/ai-line.tsx';
 import { TaskAiRuns } from '../ai/ai-runs.tsx';
-import { placeName, shownTitle } from '../board/task-pieces.tsx';
+import { displayName, placeName, shownTitle } from '../board/task-pieces.tsx';
 import { useFileDrop } from '../board/use-file-drop.ts';
 import type { Board } from '../data/board.ts';
 import { commentDrafts } from '../data/comment-drafts.ts';
@@ -135,7 +135,8 @@ function OpenTask({
     setIsFinishing(false);
     if (!isDone) return;
     onClose();
-    notifyWithAction(t('tasks.board.toastDone', 'Tâche terminée : {{title}}', { title: task.title }), {
+    const title = displayName(task.patient) || shownTitle(task);
+    notifyWithAction(t('tasks.board.toastDone', 'Tâche terminée : {{title}}', { title }), {
       label: t('tasks.board.undo', 'Annuler'),
       run: () => change({ kind: 'reopen' }),
     });
