@@ -5,8 +5,8 @@ export const invoicePapers = ['invoice', 'copy', 'dental', 'rappel1', 'rappel2',
 export type InvoicePaper = (typeof invoicePapers)[number];
 
 export const defaultReminderLetterText = [
-  "<p>A moins qu'il ne s'agisse d'une erreur de comptabilité, la vérification des livres à la date du {currentDate} a montré que vous n'avez pas encore payé les honoraires repris ci-dessous.</p>",
-  "<p>Nous pensons qu'il s'agit d'un simple oubli de votre part et nous vous prions de verser le montant échu sur un de nos comptes indiqués ci-dessous. Au cas ou vous auriez déjà effectué le virement nous vous prions d'ignorer cette lettre.</p>",
+  "<p>À moins qu'il ne s'agisse d'une erreur de comptabilité, la vérification des livres à la date du {currentDate} a montré que vous n'avez pas encore payé les honoraires repris ci-dessous.</p>",
+  "<p>Nous pensons qu'il s'agit d'un simple oubli de votre part et nous vous prions de verser le montant échu sur un de nos comptes indiqués ci-dessous. Au cas où vous auriez déjà effectué le virement nous vous prions d'ignorer cette lettre.</p>",
   '<p>Pour toutes informations complémentaires, je me tiens volontiers à votre disposition.</p>',
   "<p>Veuillez agréer, Madame, Monsieur, l'expression de mes meilleures salutations.</p>",
   '<p style="text-align: center"><strong>Erinnerung</strong></p>',
