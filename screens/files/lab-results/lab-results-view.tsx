@@ -31,7 +31,7 @@ export function LabResultsView({ xmlContent, isPatientMatched = true, scrollArea
     <Stack gap="sm" lang="fr" className={classes.report} h={scrollAreaHeight}>
       <Group justify="space-between">
         <Title order={2}>Résultats de laboratoire</Title>
-        <LabStatus status={report.status} />
+        <LabStatus status={report.status} isInReport />
       </Group>
       {!isPatientMatched && <Card card={patient} maxWidth={320} />}
       <details className={classes.details}>
