@@ -91,7 +91,7 @@ export function CnsExchangeReportPage() {
     },
     {
       title: t('cnsReport.status', 'Statut'),
-      width: '6rem',
+      width: '6.75rem',
       value: (row) => statusOf(row).label,
       filterBy: (row) => statusOf(row).label,
       show: (row) => (
@@ -116,7 +116,7 @@ export function CnsExchangeReportPage() {
     },
     {
       title: t('cnsReport.details', 'Détails'),
-      width: '4.75rem',
+      width: '6rem',
       value: () => null,
       show: (row) =>
         row.cns_response && (
