@@ -29,8 +29,13 @@ const say = console.log;
 console.log = console.error;
 const rounded = (value) => (typeof value === 'number' ? Number(value.toPrecision(3)) : value);
 for (const file of benches) {
-  const { bench } = await vite.ssrLoadModule(`/${file.replaceAll('\\', '/')}`);
-  for (const figure of await bench()) say(JSON.stringify(figure, (_, value) => rounded(value)));
+  try {
+    const { bench } = await vite.ssrLoadModule(`/${file.replaceAll('\\', '/')}`);
+    for (const figure of await bench()) say(JSON.stringify(figure, (_, value) => rounded(value)));
+  } catch (error) {
+    console.error(`${file} has failed:`, error);
+    process.exitCode = 1;
+  }
 }
 await vite.close();
-process.exit(0);
+process.exit();
