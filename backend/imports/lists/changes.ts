@@ -1,5 +1,6 @@
 import { mergeEmailField, splitContactList } from '#shared/imports/doctena/emails.ts';
 import type { FieldChange, ListPerson, ListRules } from '#shared/imports/lists/person.ts';
+import { birthDateOfCard } from '#shared/imports/values.ts';
 import { shownIdentity, trustOfNumber } from '#shared/patients/card.ts';
 import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { stripLuxPhonePrefix } from '#shared/phones.ts';
@@ -99,8 +100,12 @@ function joinPhones(
   return added.length ? [...entries, ...added].join(', ') : (stored ?? '');
 }
 
-/** Thirteen digits that begin with a birth date. Anything else is no number that a card can have. */
-export function realNumberOf({ matricule }: ListPerson): string | null {
+/**
+ * Thirteen digits that begin with a birth date. Anything else is no number that a card can have, and a child's card doesn't
+ * get that of his mother.
+ */
+export function realNumberOf({ matricule, birthDate }: ListPerson): string | null {
   const number = normalizeMatricule(matricule);
-  return /^\d{13}$/.test(number) && birthDateFromMatricule(number) ? number : null;
+  const born = birthDateFromMatricule(number);
+  return /^\d{13}$/.test(number) && born && birthDateOfCard(number, birthDate) === born ? number : null;
 }

@@ -281,6 +281,22 @@ test('whoever may be somebody else is asked about, and gets a number of his own 
   ]);
 });
 
+test('a child who stands before his mother under her number leaves it to her, and a mistyped birth date costs nobody his', async () => {
+  const { db, write } = listPractice();
+  const [hers, his] = [number('19800101'), number('19700505')];
+  const listed = { ...emptyPerson, surname: 'Muller' };
+  await write([
+    { ...listed, name: 'Tom', matricule: hers, birthDate: '2015-03-04' },
+    { ...listed, name: 'Anna', matricule: hers, birthDate: '1980-01-01' },
+    { ...listed, name: 'Jos', matricule: his, birthDate: '1970-05-06' },
+  ]);
+  expect(db.all`SELECT name, CAST(matricule AS TEXT) AS matricule FROM patients ORDER BY id`).toEqual([
+    { name: 'Tom', matricule: '2015030400000' },
+    { name: 'Anna', matricule: hers },
+    { name: 'Jos', matricule: his },
+  ]);
+});
+
 test.each([
   ['L-1234 Wiltz', '1234', 'Wiltz', 'Luxembourg'],
   ['F-57100 Thionville', '57100', 'Thionville', 'France'],
