@@ -151,10 +151,10 @@ export async function answerWindow(
   signal?: AbortSignal,
 ) {
   await passwordsSettled();
-  const { doctor: own, password: typed } = sessionOf(window);
+  const { doctor: own, password: typed, account } = sessionOf(window);
   const asked = resolveDoctorOfCall(own, doctor);
   const session = sessionKeyOf(window);
-  const caller = { window, address: null, doctor: own, password: typed, session, signal };
+  const caller = { window, address: null, doctor: own, password: typed, session, account, signal };
   const password = asked ? await findPasswordAt(asked, caller) : typed;
   return dispatch(call, input, { ...caller, doctor: asked, password, typed, transfer, key }).catch(
     (error) => {

@@ -37,6 +37,12 @@ export interface RequestUser {
   deniedPermissions: readonly string[];
 }
 
+/** The database in which a window's account was opened: the ids on its pages mean other records in any other. */
+export interface AccountDatabase {
+  doctor: DoctorCode;
+  installId: string;
+}
+
 /** Who makes a call, as the window bridge or the HTTP server knows it. */
 export interface Caller {
   window: string | null;
@@ -54,6 +60,8 @@ export interface Caller {
   executor?: string;
   /** The secret key of the window's sign-in. Set only when the password is a held one, never one just typed. */
   session?: string;
+  /** A practice server with another database of that doctor refuses the call. */
+  account?: AccountDatabase;
   /** The idempotency key of a request that creates something, the same for all its attempts. */
   key?: string;
   transfer?: Transfer;

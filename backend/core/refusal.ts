@@ -30,6 +30,7 @@ export interface Refusals {
     | 'keyring_silent'
     | 'no_doctor'
     | 'not_found'
+    | 'other_database'
     | 'package_missing'
     | 'permission_denied'
     | 'restore_not_undone'

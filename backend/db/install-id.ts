@@ -24,6 +24,12 @@ export function renewInstallId(db: Database): void {
   });
 }
 
+/** The same for a database and all its later states: a restored copy, or one that was moved to another computer. */
+export const firstInstallId = (db: Database): string =>
+  db.value<string>`SELECT coalesce(
+    (SELECT install_id FROM exchange_former_installs ORDER BY id LIMIT 1),
+    (SELECT install_id FROM exchange_install))`!;
+
 /** Lets `renewInstallId` treat a database as a copy. */
 export function markAsCopy(db: Database): void {
   db.run`UPDATE exchange_install SET machine_hash = NULL`;

@@ -35,8 +35,9 @@ export async function asWindow<Result>(
   doctor: DoctorCode,
   work: (call: Call) => Result | Promise<Result>,
 ): Promise<Result> {
-  const { doctor: own, password: typed } = sessionOf(window);
-  const caller = { window, address: null, doctor: own, password: typed, session: sessionKeyOf(window) };
+  const { doctor: own, password: typed, account } = sessionOf(window);
+  const session = sessionKeyOf(window);
+  const caller = { window, address: null, doctor: own, password: typed, session, account };
   const run = <Answer>(as: Caller, work: (call: Call) => Answer | Promise<Answer>) =>
     runCall!(
       operation('desktop', { needs: 'delegated', run: (_, call) => work(call) }),

@@ -17,12 +17,19 @@ import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { getDoctorClientToken, getStoredUserPassword, knownDoctors } from '../core/data/installation.ts';
 import { pathTranslatorFor } from '../core/files/logon-drives.ts';
 import { pathStringsAt, rewriteAtPlaces } from '../core/files/path-places.ts';
-import type { Operation } from '../core/operation.ts';
+import type { AccountDatabase, Operation } from '../core/operation.ts';
 import { isServiceClient } from '../core/processes/service-mode.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { doctorsOnHostOf, isAtThisComputer } from './discovery.ts';
 import { endProof, provenServer, reachRestarting } from './proven-server.ts';
-import { EXECUTOR_HEADER, type OtherDoctors, othersHeader, passwordHeader, requestOf } from './routes.ts';
+import {
+  ACCOUNT_HEADER,
+  EXECUTOR_HEADER,
+  type OtherDoctors,
+  othersHeader,
+  passwordHeader,
+  requestOf,
+} from './routes.ts';
 import {
   AT_SERVER_HEADER,
   atServerProof,
@@ -39,6 +46,7 @@ export interface Asking {
   password: string | null;
   executor?: string;
   session?: string;
+  account?: AccountDatabase;
   key?: string;
   transfer?: Transfer;
   signal?: AbortSignal;
@@ -94,6 +102,8 @@ async function forward(
   if (asking.password) headers['x-user-password'] = passwordHeader(asking.password);
   if (asking.executor) headers[EXECUTOR_HEADER] = asking.executor;
   if (asking.session) headers['x-session'] = asking.session;
+  // A call to a colleague says nothing about his database.
+  if (asking.account?.doctor === doctor && !isForComputer) headers[ACCOUNT_HEADER] = asking.account.installId;
   if (asking.key && operation.once) headers[KEY_HEADER] = asking.key;
   if (isForComputer && doctor) headers[DOCTOR_HEADER] = doctor;
   if (doctor && path.startsWith('mail/')) headers['x-mail-doctor'] = doctor;

@@ -56,6 +56,9 @@ export const PROOF_ROUTE = 'GET doctor/proof';
 /** Names the AI executor that makes a request. It takes rights away, and never stands for a password. */
 export const EXECUTOR_HEADER = 'x-executor';
 
+/** The database in which the calling window's account was opened, by its `firstInstallId`. */
+export const ACCOUNT_HEADER = 'x-account-database';
+
 const others = z.record(
   z.string(),
   z.object({ token: z.string().nullable(), password: z.string().nullable() }),

@@ -7,8 +7,10 @@ import { sha256Hex } from '../core/data/sha256.ts';
 import type { Caller } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
+import { firstInstallId } from '../db/install-id.ts';
 import { type PracticeServerPort, servedPorts } from '../network/ports.ts';
 import {
+  ACCOUNT_HEADER,
   EXECUTOR_HEADER,
   PROOF_ROUTE,
   readOthersHeader,
@@ -63,6 +65,17 @@ export async function requireToken(request: FastifyRequest): Promise<void> {
   // A mail request names whose mailboxes it expects, in case the ports have changed hands.
   const expected = request.headers['x-mail-doctor'];
   if (expected && expected !== portOf(request).codePrestataire) refuse('permission_denied');
+  const account = request.raw.headersDistinct[ACCOUNT_HEADER]?.[0];
+  if (account && isOtherDatabase(account, doctorOf(request))) refuse('other_database');
+}
+
+/** One that can't be read says why by itself. */
+function isOtherDatabase(installId: string, doctor: DoctorCode | null): boolean {
+  try {
+    return doctor !== null && firstInstallId(databaseOf(doctor)) !== installId;
+  } catch {
+    return false;
+  }
 }
 
 export function callerOf(request: FastifyRequest): Caller {

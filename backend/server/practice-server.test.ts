@@ -5,6 +5,7 @@ import { z } from 'zod';
 import { readActivityLog } from '../core/calls/activity-log.ts';
 import { rowId } from '../core/calls/fields.ts';
 import { operation } from '../core/operation.ts';
+import { firstInstallId, markAsCopy, renewInstallId } from '../db/install-id.ts';
 import { othersHeader, passwordHeader } from '../network/routes.ts';
 import { createUser, passwordDigest } from '../users/users.ts';
 import { startTestServer } from './testing.ts';
@@ -107,6 +108,18 @@ test('each request is checked for token, password and right, in this order', asy
     details: { path: '/api/delicate', requiredPermission: 'settings.access' },
   });
   expect(JSON.stringify(log)).not.toMatch(/faux|côté|token-/);
+});
+
+test('a page that was opened in another database is refused, but not after a restore', async () => {
+  const { db, token: authorization } = practice.doctors[1];
+  const opened = firstInstallId(db);
+  db.run`INSERT INTO patients (title, name, surname, address, matricule) VALUES ('', '', '', '', '')`;
+  markAsCopy(db);
+  renewInstallId(db);
+  const from = (account: string) =>
+    outcome('/api/inbox/names', { authorization, 'x-account-database': account }, 1);
+  expect(await from(opened)).toMatch(/^200/);
+  expect(await from('0123456789abcdef')).toContain('other_database');
 });
 
 test('a request reaches another doctor only with his token and a password there', async () => {

@@ -54,7 +54,7 @@ async function goOnAs(password: string, { window, ask }: Call): Promise<void> {
   const { doctor, user: known } = sessionOf(window ?? '');
   if (!window || known) return;
   const user = doctor && (await ask(whoAmI, {}, doctor, password).catch(() => null));
-  if (sessionOf(window).doctor === doctor) setSession(window, { doctor, user, password });
+  if (sessionOf(window).doctor === doctor) setSession(window, { ...sessionOf(window), user, password });
 }
 
 /** Refusals after which another doctor may still give access to the practice. */

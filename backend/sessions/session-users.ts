@@ -14,8 +14,8 @@ export function watchSessionUsers({ runCall }: StartContext): void {
 
 async function refreshUser(window: string, runCall: StartContext['runCall']): Promise<void> {
   await passwordsSettled();
-  const { doctor, password, user: known } = sessionOf(window);
-  const caller = { window, address: null, doctor, password };
+  const { doctor, password, account, user: known } = sessionOf(window);
+  const caller = { window, address: null, doctor, password, account };
   // A password that has become invalid is reported by the next call, where a new one can be typed.
   const user = await runCall(whoAmI, {}, caller).catch(() => known);
   const session = sessionOf(window);

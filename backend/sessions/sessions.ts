@@ -3,7 +3,7 @@ import { closePageSitesOf } from '../core/calls/page-sites.ts';
 import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { getStoredUserPassword, knownDoctors, setStoredUserPassword } from '../core/data/installation.ts';
 import { announce } from '../core/events.ts';
-import type { RequestUser } from '../core/operation.ts';
+import type { AccountDatabase, RequestUser } from '../core/operation.ts';
 
 /**
  * A window's session: the open doctor, the signed-in user and the password. It lives in memory only, so that no
@@ -13,6 +13,8 @@ interface Session {
   doctor: DoctorCode | null;
   user: RequestUser | null;
   password: string | null;
+  /** Missing if the practice server has an earlier version. */
+  account?: AccountDatabase;
 }
 const sessions = new Map<string, Session>();
 const nobody: Session = { doctor: null, user: null, password: null };

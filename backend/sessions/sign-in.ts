@@ -4,17 +4,18 @@ import { DoctorCode } from '../core/data/doctor-code.ts';
 import { getStoredUserPassword, setStoredUserPassword } from '../core/data/installation.ts';
 import { type Call, operation, type RequestUser } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
+import { firstInstallId } from '../db/install-id.ts';
 import { sendDebugSnapshot } from '../error-reports/error-reports.ts';
 import { doctorsOnHostOf, findServerAgain } from '../network/discovery.ts';
 import { sessionOf, setSession } from './sessions.ts';
 
-/** Returns the password's user from the doctor's database, and logs the sign-in. */
+/** Returns the password's user and the id of the doctor's database, and logs the sign-in. */
 const signIn = operation('POST users/signed-in', {
   needs: 'user',
-  run: (_, { doctor, user }) => {
+  run: (_, { doctor, db, user }) => {
     const person = { person: user?.userName, number: user?.userId };
     if (user) void writeActivityLog('userSignedIn', doctor, user.userId, 'users', person);
-    return { success: true, user };
+    return { success: true, user, installId: firstInstallId(db) };
   },
 });
 
@@ -35,7 +36,7 @@ export const signInOperations = {
         typed
           ? { ...(await call.ask(signIn, {}, doctor, typed)), password: typed }
           : await signInByHeldPassword(doctor, call);
-      const { user, password } = await tryIt().catch(async (error) => {
+      const { user, password, installId } = await tryIt().catch(async (error) => {
         // The practice server's address may have changed.
         const isLost = error instanceof Refusal && error.code === 'server_unreachable';
         if (isLost && (await findServerAgain(doctor, true))) return tryIt();
@@ -43,7 +44,8 @@ export const signInOperations = {
       });
       if (chosenIn.get(call.window) !== doctor) return;
       if (remember !== undefined) storePassword(doctor, remember ? password : null);
-      setSession(call.window ?? '', { doctor, user, password });
+      const account = installId ? { doctor, installId } : undefined;
+      setSession(call.window ?? '', { doctor, user, password, account });
       void sendDebugSnapshot(doctor, call.ask, password);
     },
   }),
@@ -61,7 +63,7 @@ export const signInOperations = {
 async function signInByHeldPassword(
   doctor: DoctorCode,
   { ask, window }: Call,
-): Promise<{ user: RequestUser | null; password: string | null }> {
+): Promise<{ user: RequestUser | null; installId?: string; password: string | null }> {
   const own = getStoredUserPassword(doctor);
   // Passwords remembered for another server's doctors are never sent to this one.
   const beside = doctorsOnHostOf(doctor).map(getStoredUserPassword);

@@ -52,7 +52,9 @@ async function openWindow(
     path: VIDEO_PATH,
     ...SIZE,
     opening(window) {
-      setSession(window.key, { ...sessionOf(opener.window ?? ''), doctor: opener.doctor });
+      // A call goes on although this workstation changes its server meanwhile.
+      const { user, password } = sessionOf(opener.window ?? '');
+      setSession(window.key, { doctor: opener.doctor, user, password });
       const call: VideoCall = { window, start, access, signaling: null };
       current = call;
       window.onClosed(() => forget(call));

@@ -95,6 +95,10 @@ export const commonRefusals = {
     'refusals.changedMeanwhile',
     'Quelqu’un d’autre a modifié cela entre-temps. Rien n’a été enregistré.',
   ),
+  other_database: text(
+    'refusals.otherDatabase',
+    'Ce poste est maintenant relié à un autre serveur, et cette page vient du précédent. Rien n’a été enregistré : copiez vos saisies, puis quittez ce compte et rouvrez-le.',
+  ),
   package_missing: text(
     'refusals.packageMissing',
     'Il manque un programme sur cet ordinateur. Installez le paquet « {{name}} », puis réessayez.',
