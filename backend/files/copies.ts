@@ -52,7 +52,10 @@ export const copyOperations = {
     needs: 'delegated',
     input: { fileId: rowId },
     run: async ({ fileId }, call) =>
-      openWithSystem(call, await copyOfStored(call, fileId), { doctor: call.doctor, fileId }),
+      openWithSystem(call, await copyOfStored(call, fileId), {
+        ...{ doctor: call.doctor, fileId },
+        installId: installIdAt(call),
+      }),
   }),
 
   'download-file': operation('desktop', {
@@ -86,11 +89,11 @@ export const copyOperations = {
   'list-edited-copies': operation('desktop', {
     needs,
     reads: 'edited-copies',
-    run: (_, { doctor }) =>
-      listEditedCopies(doctor).map(({ copyId, name, isNew, document }) => ({
+    run: (_, call) =>
+      listEditedCopies(call.doctor).map(({ copyId, name, isNew, document }) => ({
         ...{ copyId, name, isNew },
         /** Of the stored document beside which it can be added. A colleague's and a mail's attachment are saved elsewhere. */
-        fileId: document?.doctor === doctor ? document.fileId : null,
+        fileId: isInAccount(document, call) ? document.fileId : null,
       })),
   }),
 
@@ -135,7 +138,7 @@ async function addEdited(input: EditedInput, call: Call): Promise<void> {
   // It was added from another window meanwhile.
   if (!file) return;
   const { document, name, isNew } = file;
-  if (document?.doctor !== call.doctor) refuse('not_found');
+  if (!isInAccount(document, call)) refuse('not_found');
   await withSnapshot(file, async ({ path, savedAt, signature }) => {
     const added = {
       fileId: document.fileId,
@@ -151,6 +154,20 @@ async function addEdited(input: EditedInput, call: Call): Promise<void> {
     });
     settleEditedCopy(file, signature);
   });
+}
+
+type Document = OpenedCopy['document'];
+
+function isInAccount(document: Document, call: Call): document is NonNullable<Document> {
+  if (document?.doctor !== call.doctor) return false;
+  const installId = installIdAt(call);
+  return !installId || !document.installId || document.installId === installId;
+}
+
+/** The database that the window's account is open in, unless the call is to a colleague. */
+function installIdAt({ doctor, window }: Call): string | undefined {
+  const { account } = sessionOf(window ?? '');
+  return account?.doctor === doctor ? account.installId : undefined;
 }
 
 const findEdited = (input: EditedInput, doctor: DoctorCode) =>
@@ -173,7 +190,7 @@ async function copyOfStored(call: Call, fileId: number): Promise<Copy> {
 async function openWithSystem(
   { doctor, window }: Call,
   copy: Copy,
-  document: OpenedCopy['document'] = null,
+  document: Document = null,
 ): Promise<void> {
   const type = extensionOfName(copy.name);
   if (copy.isUntrusted && type === NEUTRAL_EXTENSION) refuse('patient_file_blocked');

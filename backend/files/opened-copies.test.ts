@@ -31,6 +31,11 @@ async function openForm() {
     dialogs: { save: async () => saveTo },
   } as unknown as Desktop);
   await takeOverCopies();
+  const signInAt = (installId: string) => {
+    const { doctor } = practice;
+    setSession('test', { doctor, user: null, password: null, account: { doctor, installId } });
+  };
+  signInAt('here');
   const fileId = await store('form.pdf', 'Formulaire');
   await practice.ask('open-file-with-system', { fileId });
   const path = opened[0]!;
@@ -47,7 +52,7 @@ async function openForm() {
   const listRecord = () =>
     practice.db
       .all`SELECT name, title, source, patient_id AS patient, content_type AS label FROM files ORDER BY id`;
-  return { ...practice, patient, store, fileId, path, saveTo, edit, look, listRecord };
+  return { ...practice, signInAt, patient, store, fileId, path, saveTo, edit, look, listRecord };
 }
 
 test('what was filled in elsewhere is added to the record, also after a restart, and after each further change', async () => {
@@ -94,6 +99,16 @@ test('an edited copy whose document can’t take it is saved elsewhere', async (
   expect(await look()).toMatchObject([{ fileId: null }]);
   await ask('save-edited-copy', form);
   expect([await look(), readFileSync(saveTo, 'utf8')]).toEqual([[], 'filled in']);
+});
+
+test('an edited copy is offered to no record of another server', async () => {
+  const { ask, edit, look, signInAt, fileId } = await openForm();
+  edit('filled in');
+  expect(await look()).toMatchObject([{ fileId }]);
+  signInAt('another practice');
+  const [form] = await look();
+  expect(form).toMatchObject({ fileId: null });
+  await expect(ask('add-edited-copy', form)).rejects.toThrow('not_found');
 });
 
 test('only the windows in which a copy was opened tell of it', async () => {

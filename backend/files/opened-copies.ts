@@ -16,8 +16,15 @@ export interface OpenedCopy {
   /** In whose window it was opened: only his windows tell of changes. */
   doctor: DoctorCode;
   /** The stored document that it was made from. Null for a mail's attachment. */
-  document: { doctor: DoctorCode; fileId: number } | null;
+  document: StoredOriginal | null;
   isUntrusted: boolean;
+}
+
+interface StoredOriginal {
+  doctor: DoctorCode;
+  fileId: number;
+  /** Of the database in which the account was open, if known: in another one, the id is somebody else's document. */
+  installId?: string;
 }
 
 interface Entry extends OpenedCopy {
