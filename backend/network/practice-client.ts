@@ -6,13 +6,18 @@ import type { Lifecycle } from '../core/feature.ts';
 import { desktop } from '../core/processes/desktop.ts';
 import { Refusal } from '../core/refusal.ts';
 import { finishSaves } from './client.ts';
-import { findServerAgain } from './discovery.ts';
+import { addressOfDoctor, findServerAgain } from './discovery.ts';
 import { announceHubFrame } from './hub-frames.ts';
 import { endProof, provenServer } from './proven-server.ts';
 import { openReconnectingSocket, type ReconnectingSocket } from './reconnecting-socket.ts';
 
-/** One socket for each doctor that this workstation can reach. */
-const sockets = new Map<DoctorCode, ReconnectingSocket>();
+interface Connection {
+  address: string;
+  token: string | null;
+  socket: ReconnectingSocket;
+}
+/** One for each doctor that this workstation can reach. */
+const connections = new Map<DoctorCode, Connection>();
 
 /** Those whose server hasn't answered several attempts in a row: asking it again would only take time. */
 const away = new Set<DoctorCode>();
@@ -31,8 +36,8 @@ export function practiceClient(): Lifecycle {
     async stop() {
       await finishSaves();
       unsubscribe();
-      for (const socket of sockets.values()) socket.close();
-      sockets.clear();
+      for (const { socket } of connections.values()) socket.close();
+      connections.clear();
       away.clear();
     },
   };
@@ -40,14 +45,17 @@ export function practiceClient(): Lifecycle {
 
 function connectPracticeServerSocket(): void {
   const doctors = getIsClient() ? knownDoctors().filter(getDoctorClientToken) : [];
-  for (const [doctor, socket] of sockets) {
-    if (doctors.includes(doctor)) continue;
-    socket.close();
-    sockets.delete(doctor);
+  for (const [doctor, { address, token, socket }] of connections) {
+    const isSame = address === addressOfDoctor(doctor) && token === getDoctorClientToken(doctor);
+    if (doctors.includes(doctor) && isSame) continue;
+    connections.delete(doctor);
     away.delete(doctor);
+    socket.close();
   }
   for (const doctor of doctors) {
-    if (!sockets.has(doctor)) sockets.set(doctor, connectToHub(doctor));
+    if (connections.has(doctor)) continue;
+    const [address, token] = [addressOfDoctor(doctor), getDoctorClientToken(doctor)];
+    connections.set(doctor, { address, token, socket: connectToHub(doctor) });
   }
 }
 
@@ -56,7 +64,7 @@ const GAP_MS = 5_000;
 
 function connectToHub(doctor: DoctorCode): ReconnectingSocket {
   let gap: NodeJS.Timeout | undefined;
-  return openReconnectingSocket({
+  const socket = openReconnectingSocket({
     async dial(failures) {
       // After about ten seconds, then every other minute, check whether the server's address has changed.
       if (failures % 20 === 6) await findServerAgain(doctor, true);
@@ -81,11 +89,15 @@ function connectToHub(doctor: DoctorCode): ReconnectingSocket {
     received: (text) => announceHubFrame(text, doctor),
     lost() {
       console.log('WebSocket client disconnected', doctor);
-      endProof(doctor);
       clearTimeout(gap);
+      // The doctor may have another server by now.
+      if (!isCurrent()) return;
+      endProof(doctor);
       gap = setTimeout(() => {
-        if (sockets.has(doctor)) desktop().send('all', 'serverLost', doctor);
+        if (isCurrent()) desktop().send('all', 'serverLost', doctor);
       }, GAP_MS).unref();
     },
   });
+  const isCurrent = () => connections.get(doctor)?.socket === socket;
+  return socket;
 }

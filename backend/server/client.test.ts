@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { WebSocketServer } from 'ws';
 import { z } from 'zod';
 import type { Desktop } from '#desktop/desktop.ts';
 import { proofOfServer } from '#shared/server-proof.ts';
@@ -30,6 +31,7 @@ import { findServerAgain } from '../network/discovery.ts';
 import { alternativeServerPort } from '../network/ports.ts';
 import { isServerAway, practiceClient } from '../network/practice-client.ts';
 import { readOthersHeader } from '../network/routes.ts';
+import { sessionOf } from '../sessions/sessions.ts';
 import { freePort } from './testing-ports.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'vuzo-client-'));
@@ -51,11 +53,12 @@ async function listen(port: number, token: string): Promise<void> {
     const answers: Record<string, unknown> = {
       '/api/doctor/proof': { proof },
       '/api/doctor/name': { code_prestataire: doctor },
+      '/api/users/signed-in': { success: true, user: null, installId: '0123456789abcdef' },
       '/api/calendar/settings/doctor-external-id': { doctorExternalId: '7' },
       '/api/calendar/appointment-persons': [{ id: 1, practiceId: 4, name: 'Dr Weber' }],
       '/api/calendar/practice-mode': { practice: { practiceId: 4, practiceName: 'Cabinet' } },
     };
-    if (refusesPasswords && !answers[pathname])
+    if (refusesPasswords && !pathname.startsWith('/api/doctor/'))
       return response.writeHead(403).end('{"authError":"invalid_user_password"}');
     response.end(JSON.stringify(answers[pathname] ?? 'data'));
   });
@@ -240,4 +243,26 @@ test('a window that closes ends a request for an answer, but never one that chan
   };
   expect(await ends()).toBe('data');
   expect(await ends(true)).toBe('server_unreachable');
+});
+
+test('after a change of server, a page names the database it came from, and changes come from the new server', async () => {
+  setDesktop({ secure: testMigrationContext.secure, send: () => {} } as unknown as Desktop);
+  const client = practiceClient();
+  const connected = () => once(new WebSocketServer({ server }), 'connection');
+  const atFormer = connected();
+  await client.start?.({} as never);
+  onTestFinished(() => client.stop?.() as Promise<void>);
+  await atFormer;
+  const caller = { window: 'w', address: null, doctor: null, password: null };
+  await dispatch('open-doctor', { doctor }, caller);
+  const former = server;
+  onTestFinished(() => void former.close().closeAllConnections());
+
+  const port = await freePort();
+  await listen(port, 'another');
+  const atNew = connected();
+  await dispatch('connect-doctor', { doctor, token: 'another', addresses: [`127.0.0.1:${port}`] }, caller);
+  await atNew;
+  await dispatch('get-patients', {}, { ...caller, ...sessionOf('w') });
+  expect(told.at(-1)).toContain('"x-account-database":"0123456789abcdef"');
 });
