@@ -110,6 +110,28 @@ test.each([
   expect([match!.invoice?.invoiceId, match!.isCertain]).toEqual([invoiceId, isCertain]);
 });
 
+test.each([
+  ['Muller', 31, true],
+  // Another newborn of that day.
+  ['Thill', 32, true],
+  ['Weber', 31, false],
+  // One of the twins is paid, and nothing tells which.
+  ['Kayser', 34, false],
+])('a newborn’s invoice is found by the number that he had: %s', (payerName, invoiceId, isCertain) => {
+  const born = (id: number, surname: string, matricule: string, paidAt: string | null = null) =>
+    candidate(id, { surname, matricule, paidAt, number: `QWERTY${'ABCDE'[id - 31]}` });
+  const newborns = [
+    born(31, 'Muller', '2026031012345'),
+    born(32, 'Thill', '2026031023456'),
+    born(33, 'Kayser', '2026031034567', '2026-03-20'),
+    born(34, 'Kayser', '2026031045678'),
+    born(35, 'Muller', '2026031000002'),
+  ];
+  const transfer = { message: '2026031000001-140326', payerName, amountCents: 5000 };
+  const [match] = matchBankPayments([transfer], newborns);
+  expect([match!.invoice?.invoiceId, match!.isCertain]).toEqual([invoiceId, isCertain]);
+});
+
 test('a transfer that was recorded is known again in the next export, once, and cash stands for none', () => {
   const recorded = candidate(21, { paidAt: '2026-03-05', isPaidByBank: true });
   const others = [candidate(22, { paidAt: '2026-03-05' }), candidate(23, {})];

@@ -1,5 +1,6 @@
 import { dayOfMoment, printedShortDay } from '../../dates.ts';
 import type { Cents } from '../../money.ts';
+import { isGeneratedMatricule } from '../../patients/matricule.ts';
 import { foldName } from '../../patients/names.ts';
 import { fold } from '../../text.ts';
 import type { PaymentPart } from '../payments.ts';
@@ -108,9 +109,17 @@ function proposalFor(transfer: Transfer, open: Index, paid: Index, explained: Se
     clues.runs.some((run) => !!matricule && run.startsWith(matricule)) ||
     [surname, maidenName].some((name) => clues.names.has(wordsOf(name).join('')));
 
+  const newborns = narrowed(
+    clues.runs.flatMap((run) => ofNewbornAndDay([open, paid], run)),
+    isNamed,
+  );
+  const areTwins = new Set(newborns.map(({ matricule }) => matricule)).size > 1;
+
   // Consecutive numbers differ by one digit: a slip leads to somebody else's invoice, often of the same amount.
   const isSurelyMeant = (candidate: Candidate) =>
-    candidate.part === 'cns' || /[a-z]/i.test(candidate.number) || isNamed(candidate);
+    newborns.includes(candidate)
+      ? isNamed(candidate) && !areTwins
+      : candidate.part === 'cns' || /[a-z]/i.test(candidate.number) || isNamed(candidate);
 
   // A short number may be a house number, an age or a part of a date: the patient must be named as well.
   const quotedIn = (index: Index) => {
@@ -118,6 +127,7 @@ function proposalFor(transfer: Transfer, open: Index, paid: Index, explained: Se
       const ofRun = index.byText.get(run) ?? ofMatriculeAndDay(index, run);
       return run.length < LONG_REFERENCE ? ofRun.filter(isNamed) : ofRun;
     });
+    texts.push(...newborns.filter(({ paidAt }) => (paidAt ? paid : open) === index));
     return best(texts.length ? texts : lookUp(index.byNumber, clues.announced).filter(isNamed));
   };
 
@@ -165,11 +175,26 @@ const narrowed = (found: Candidate[], isLikely: (candidate: Candidate) => boolea
 
 /** "1985031512345-140326", without its dash: the patient's invoices of that day. */
 const ofMatriculeAndDay = ({ byMatricule }: Index, run: string): Candidate[] =>
-  run.length === 19
-    ? lookUp(byMatricule, [run.slice(0, 13)]).filter(
-        ({ createdAt }) => printedShortDay(createdAt).replaceAll('/', '') === run.slice(13),
-      )
-    : [];
+  run.length === 19 ? lookUp(byMatricule, [run.slice(0, 13)]).filter(isOfDay(run.slice(13))) : [];
+
+const isOfDay =
+  (day: string) =>
+  ({ createdAt }: Candidate): boolean =>
+    printedShortDay(createdAt).replaceAll('/', '') === day;
+
+/**
+ * A newborn is billed under a made-up number, which his own replaces later. If nobody has the quoted one any more, this
+ * returns that day's invoices of everybody who was born on the same day and has a real number.
+ */
+function ofNewbornAndDay(indexes: Index[], run: string): Candidate[] {
+  const quoted = run.slice(0, 13);
+  if (run.length !== 19 || !isGeneratedMatricule(quoted)) return [];
+  if (indexes.some(({ byMatricule }) => byMatricule.has(quoted))) return [];
+  return indexes
+    .flatMap(({ byMatricule }) => [...byMatricule])
+    .filter(([matricule]) => matricule.startsWith(quoted.slice(0, 8)) && !isGeneratedMatricule(matricule))
+    .flatMap(([, candidates]) => candidates.filter(isOfDay(run.slice(13))));
+}
 
 /** Fee notes have negative ids, which nobody ever sees. */
 const quotedId = ({ invoiceId, number }: Candidate): string => (invoiceId < 0 ? number : String(invoiceId));
