@@ -144,16 +144,22 @@ export function LineEditor(props: Props) {
 }
 
 /** Suggests codes by prefix, then shortcuts by name, then codes by the words of their labels. */
-function completer(codes: CnsCodeTable, shortcuts: readonly Completion[]) {
+export function completer(codes: CnsCodeTable, shortcuts: readonly Completion[]) {
   return (typed: string): readonly Completion[] => {
     const query = typed.trim().toLowerCase();
     if (!query) return shortcuts;
     if (isFastText(query)) return [];
     const found = searchCodes(codes, query).map(({ code, desc }) => ({ text: code, label: desc }));
     const named = shortcuts.filter(({ label }) => label.toLowerCase().startsWith(query));
-    return found[0]?.text.toLowerCase().startsWith(query) ? [...found, ...named] : [...named, ...found];
+    const isCode = found[0]?.text.toLowerCase().startsWith(query);
+    return withoutRepeats(isCode ? [...found, ...named] : [...named, ...found]);
   };
 }
+
+/** A usual act is also a code. A template of the same act stays: people look for it by its own name. */
+const withoutRepeats = (completions: readonly Completion[]): Completion[] => [
+  ...new Map(completions.map((each) => [`${each.text} ${each.label}`, each])).values(),
+];
 
 interface Place {
   row: number;
