@@ -182,6 +182,29 @@ test.each<[string, Partial<DoctenaAccount>[], string[][]]>([
   expect(group(rows).map(({ doctenaIds }) => doctenaIds)).toEqual(persons);
 });
 
+test.each<[string, Partial<DoctenaAccount>[], (string | null)[], string[][]]>([
+  [
+    'an old namesake of a child: only a telephone they share tells',
+    [
+      { birthDate: '2020-05-05', mobile: '621111111' },
+      { mobile: '621222222' },
+      { mobile: '621111111' },
+      // Nobody knows whose this one is.
+      {},
+    ],
+    [null, '1953-01-01', '1953-01-01', null],
+    [['1', '3'], ['2'], ['4']],
+  ],
+  ['the same birth date', [{}, {}, {}], ['1980-03-07', '1980-03-07', null], [['1', '2', '3']]],
+  ['two birth dates', [{}, {}], ['1953-01-01', '2020-05-05'], [['1'], ['2']]],
+])('accounts without a birth date, booked under %s', (_, accounts, booked, persons) => {
+  const rows = accounts.map((values, index) => namesake(String(index + 1), { birthDate: '', ...values }));
+  const visits = booked.flatMap((appointmentBirthday, index) =>
+    appointmentBirthday ? { ...visit(String(index + 1), 'Maria', 'Silva'), appointmentBirthday } : [],
+  );
+  expect(group(rows, visits).map(({ doctenaIds }) => doctenaIds)).toEqual(persons);
+});
+
 test('of a person’s numbers, the one with right check digits counts', () => {
   const mistyped = `${first.slice(0, 12)}${(+first[12]! + 1) % 10}`;
   const rows = [

@@ -59,6 +59,8 @@ interface Node {
   key: string;
   tokens: NameTokens;
   birthDate: string | null;
+  /** Without one, those under which his name was booked. They may be his child's. */
+  dates: readonly string[];
   number: string | null;
   /** His number, telephone and mailbox, as far as they aren't those of many people. */
   contacts: readonly string[];
@@ -78,7 +80,7 @@ export function groupDoctenaRowsIntoPersons(
   appointments: DoctenaAppointmentIndex,
 ): DoctenaPerson[] {
   const correct = makeEmailDomainCorrector(rows.map(({ email }) => email));
-  const nodes = nodesOf(rows, correct);
+  const nodes = nodesOf(rows, appointments, correct);
   const sets = new Sets(nodes);
   for (const namesakes of Map.groupBy(nodes, ({ key }) => key).values())
     if (namesakes[0]!.key) joinNamesakes(sets, namesakes);
@@ -97,7 +99,11 @@ export function groupDoctenaRowsIntoPersons(
   return groups.map((group) => personOfGroup(group, { appointments, uses, correct }));
 }
 
-function nodesOf(rows: readonly DoctenaAccount[], correct: (address: string) => string | null): Node[] {
+function nodesOf(
+  rows: readonly DoctenaAccount[],
+  appointments: DoctenaAppointmentIndex,
+  correct: Knowledge['correct'],
+): Node[] {
   const holders = new Map<string, Set<string>>();
   const nodes = rows.map((row): Node => {
     const tokens = personNameTokens(row.lastName, row.firstName);
@@ -106,7 +112,9 @@ function nodesOf(rows: readonly DoctenaAccount[], correct: (address: string) => 
     const mailbox = canonicalEmail(correct(row.email) ?? row.email);
     const contacts = [number, stripLuxPhonePrefix(row.mobile), mailbox].flatMap((contact) => contact || []);
     for (const contact of contacts) holders.set(contact, (holders.get(contact) ?? new Set()).add(key));
-    return { row, tokens, key, birthDate: toIsoBirthDate(row.birthDate), number, contacts };
+    const birthDate = toIsoBirthDate(row.birthDate);
+    const dates = birthDate ? [birthDate] : bookedBirthDatesOf(appointments, row);
+    return { row, tokens, key, birthDate, dates, number, contacts };
   });
   const isOwn = (contact: string) => holders.get(contact)!.size < SHARED_CONTACT_MIN_PERSONS;
   return nodes.map((node) => ({ ...node, contacts: node.contacts.filter(isOwn) }));
@@ -147,23 +155,44 @@ function joinNamesakes(sets: Sets, namesakes: readonly Node[]): void {
     for (const [otherDate, others] of dated.slice(index + 1))
       if (birthDatesLikelySame(date, otherDate)) joinByContact(same, others);
   }
-  const undated = byDate.find(([date]) => !date)?.[1] ?? [];
-  const clusters = [
-    ...Map.groupBy(
-      dated.flatMap(([, nodes]) => nodes),
-      (node) => sets.rootOf(node),
-    ).values(),
+  const clustersOf = (nodes: readonly Node[]) => [
+    ...Map.groupBy(nodes, (node) => sets.rootOf(node)).values(),
   ];
+  const clusters = clustersOf(dated.flatMap(([, nodes]) => nodes));
+  const fittingTo = (node: Node) =>
+    clusters.length > 1
+      ? clusters.filter((cluster) => cluster.some((each) => rowsCompatible(each, node)))
+      : clusters;
+  const undated = byDate.find(([date]) => !date)?.[1] ?? [];
+  // Booked under other birth dates, he is another namesake.
+  const aside = undated.filter((node) => {
+    if (!node.dates.length) return false;
+    const fitting = fittingTo(node);
+    const isTheirs = fitting.length === 1 && fitting[0]!.some((each) => haveCommonDate(each, node));
+    if (isTheirs) sets.join(fitting[0]![0]!, node);
+    return !isTheirs;
+  });
+  for (const [index, one] of aside.entries())
+    for (const other of aside.slice(index + 1)) if (haveCommonDate(one, other)) sets.join(one, other);
+  const strangers = clustersOf(aside);
   const undecided = undated.filter((node) => {
-    const fitting =
-      clusters.length > 1
-        ? clusters.filter((cluster) => cluster.some((each) => rowsCompatible(each, node)))
-        : clusters;
-    if (fitting.length === 1) sets.join(fitting[0]![0]!, node);
-    return fitting.length !== 1;
+    if (node.dates.length) return false;
+    const fitting = fittingTo(node);
+    const possible = fitting.length === 1 ? [...fitting, ...strangers] : strangers;
+    const close =
+      possible.length > 1
+        ? possible.filter((cluster) => cluster.some((each) => haveCommonContact(each, node)))
+        : possible;
+    if (close.length === 1) sets.join(close[0]![0]!, node);
+    return close.length !== 1;
   });
   for (const node of undecided) sets.join(undecided[0]!, node);
 }
+
+/** Or another sign that the two accounts are one person's. */
+const haveCommonDate = (one: Node, other: Node): boolean =>
+  one.dates.some((date) => other.dates.some((each) => birthDatesLikelySame(date, each))) ||
+  haveCommonContact(one, other);
 
 class Sets {
   readonly #parents: Map<Node, Node>;
