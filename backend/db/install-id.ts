@@ -41,6 +41,10 @@ export function isInDataFolder({ file }: Database): boolean {
   return !path.startsWith('..') && !isAbsolute(path);
 }
 
+/** The last id that a table had given when this database was last copied: rows up to it may have changed since, elsewhere. */
+export const lastIdBeforeCopy = (db: Database, table: string): number =>
+  db.value<number>`SELECT coalesce(max(last_id), 0) FROM exchange_former_installs WHERE table_name = ${table}`!;
+
 /** Whether another database wrote a row of a table without a uuid, which an import has brought. */
 export const isFromElsewhere = (db: Database, table: string, id: number): boolean =>
   !!db.value`

@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { localDay } from '#shared/dates.ts';
+import { markAsCopy, renewInstallId } from '../../db/install-id.ts';
 import { authorisedCourse, dietitianPractice } from '../testing.ts';
 import { exchangePractice } from '../testing-exchange.ts';
 import { applyRetaut } from './retaut.ts';
@@ -247,4 +248,34 @@ test('replies to others and files that are no replies are left alone, and hold u
   ]);
   const { memos } = await ask('get-healthnet-patient', { patientId: memo.patientId });
   expect(memos[0]!.lines.map(({ paid }) => paid)).toEqual([44, 44]);
+});
+
+test('after a restored backup, the answer to a file that left since settles its memos, in parts too', async () => {
+  const { ask, cns, db, billed } = await exchangePractice({
+    answers: (memo) => (memo === '2' ? 'later' : 'now'),
+  });
+  const memos = [await billed(1), await billed(2)];
+  await ask('send-healthnet-billing');
+  db.script(`
+    UPDATE cns_memos SET file_id = NULL;
+    DELETE FROM cns_files;
+    DELETE FROM cns_file_memos;
+  `);
+  markAsCopy(db);
+  renewInstallId(db);
+  const fresh = await billed(1, [3]);
+  const states = async () => {
+    cns.answerAll();
+    await ask('run-healthnet-exchange');
+    const { memos } = await ask('find-healthnet-memos', { segment: 'send' });
+    return memos.map(({ id }) => id);
+  };
+  expect(await states()).toEqual([fresh.id, memos[1]!.id]);
+  expect(await states()).toEqual([fresh.id]);
+  const { files } = await ask('get-healthnet-overview');
+  const lost = files.find(({ kind }) => kind === 'FAC')!;
+  const found = await ask('get-healthnet-file', { fileId: lost.id });
+  expect(found.memos.flatMap(({ lines }) => lines.map(({ paid }) => paid))).toEqual([44, 44, 44, 44]);
+  expect(found.file).toMatchObject({ state: 'replied', extras: { paid: 176 } });
+  expect(found.file.extras?.sentTwice).toBeUndefined();
 });

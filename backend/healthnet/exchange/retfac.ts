@@ -5,6 +5,7 @@ import { isFromElsewhere } from '../../db/install-id.ts';
 import { parseRetfac, type Retfac } from '../messages/replies.ts';
 import { releaseMemos } from './billing-changes.ts';
 import { hasLeft, indexRetfac, isResult, numbersOf } from './file-memos.ts';
+import { recordLostFac } from './lost-file.ts';
 import { extrasOfReplies, settlePayments } from './payments.ts';
 import { storeReply } from './stored-replies.ts';
 
@@ -22,6 +23,7 @@ export function applyRetfac(here: DoctorData, name: string, xml: string): void {
   const retfac = parseRetfac(xml);
   const { fileReference, extras } = retfac;
   db.transaction(() => {
+    recordLostFac(db, name, retfac);
     const fac = db.get<FacRow>`
       SELECT id, state, reference, period, extras FROM cns_files AS fac
       WHERE kind = 'FAC' AND direction = 'up' AND reference = ${fileReference} AND ${hasLeft} ORDER BY id DESC LIMIT 1`;

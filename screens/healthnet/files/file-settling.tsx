@@ -67,7 +67,7 @@ function Stopped({ reason }: { reason: string | null }) {
       {reason === 'referenceTaken'
         ? t(
             'healthNet.files.referenceTaken',
-            'Un décompte du même mois est déjà chez la CNS sous votre code. Un autre membre de l’association l’a envoyé, ou vous-même après la sauvegarde qui a été restaurée. Rejetez celui-ci pour en former un autre.',
+            'Un décompte du même mois est déjà chez la CNS sous votre code. Après la restauration d’une sauvegarde, attendez la réponse de la CNS : elle retire d’ici les mémoires déjà partis. Rejetez ce décompte seulement s’il reste après cette réponse, ou si l’autre vient d’un autre membre de l’association.',
           )
         : errorText(new Refusal(`healthnet:${code}`, { detail }))}
     </Alert>
