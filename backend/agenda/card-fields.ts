@@ -113,19 +113,39 @@ export function fieldsOfLink(patient: PatientFields, card: PatientFields, isSure
 /** The same for a link that moves from a former card, or is removed: what only that card can have told goes too. */
 export function fieldsOfMovedLink(
   patient: PatientFields,
-  { former, card, isSure }: { former?: PatientFields; card?: PatientFields; isSure?: boolean },
+  { former, card, isSure = false }: { former?: PatientFields; card?: PatientFields; isSure?: boolean },
 ): PatientFields {
-  const told: Field[] = ['matricule', 'birth_date', 'insurance', 'additional_insurance'];
-  const cameAlong =
-    former && comparePatients(patient, former) !== 'different'
-      ? told.filter((field) => patient[field] && saysTheSame(field, patient, former))
-      : [];
-  const cleared = Object.fromEntries(cameAlong.map((field) => [field, null]));
+  if (!former || comparePatients(patient, former) === 'different')
+    return card ? fieldsOfLink(patient, card, isSure) : {};
+  const cleared = without(
+    patient,
+    told.filter((field) => saysTheSame(field, patient, former)),
+  );
+  const isHis = card && (isSure || comparePatients({ ...patient, ...cleared }, card) !== 'different');
+  if (!card || comparePatients(former, card) !== 'same')
+    Object.assign(cleared, without(patient, contactsOf(patient, former, isHis ? card : undefined)));
   return changesTo(patient, {
     ...cleared,
     ...(card && fieldsOfLink({ ...patient, ...cleared }, card, isSure)),
   });
 }
+
+const told: Field[] = ['matricule', 'birth_date', 'insurance', 'additional_insurance'];
+
+/**
+ * The ways to reach a patient that are those of his former card. Mostly the caller gave the telephone himself, so one
+ * goes only if there is another.
+ */
+function contactsOf(patient: PatientFields, former: PatientFields, card: PatientFields | undefined): Field[] {
+  const isFormers = (unit: readonly Field[]) =>
+    isFilled(patient, unit) && unit.every((field) => saysTheSame(field, patient, former));
+  const keepsOwn = patient.phone && !isFormers(['phone']);
+  const phones: Field[] = card?.phone ? ['phone', 'additional_phone'] : keepsOwn ? ['additional_phone'] : [];
+  return [address, ...[...phones, 'email' as const].map((field) => [field])].filter(isFormers).flat();
+}
+
+const without = (patient: PatientFields, fields: readonly Field[]): PatientFields =>
+  Object.fromEntries(fields.flatMap((field) => (patient[field] ? [[field, null]] : [])));
 
 const missingFields = (patient: PatientFields, card: PatientFields): PatientFields =>
   pick(card, units.filter((unit) => isFilled(card, unit) && !isFilled(patient, unit)).flat());

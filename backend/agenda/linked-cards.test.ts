@@ -138,4 +138,22 @@ describe.each(['offline', 'online'] as const)('in an %s agenda', (mode) => {
     const nobody = { patientMatricule: null, patientBirthDate: null, patientInsurance: null };
     await expectDay([{ ...nobody, patientPhone: phone, externalPatientId: null }]);
   });
+
+  test('a patient who was booked by name alone keeps nothing of a namesake’s card', async () => {
+    const { here, mother, caller, link, book, expectDay } = await practice();
+    const contacts = { email: 'anna@example.org', additionalPhone: '26 11 11 11' };
+    updatePatient(here, mother, contacts);
+    const own = { surname: 'Muster', name: 'Anna', matricule: withCheckDigits('19910203123') };
+    const herCard = addPatient(here, { ...own, phone: '691 333 333' }, { isNamesake: true }) as number;
+    const id = await caller({ surname: 'Muster', name: 'Anna' });
+    await book('08:00', id);
+    await link(id, mother);
+    const strangers = { patientPhone: phone, patientEmail: contacts.email, patientStreet: 'rue Haute' };
+    await expectDay([strangers]);
+    await link(id, herCard);
+    await expectDay([
+      { patientPhone: '691 333 333', patientEmail: null, patientStreet: null, patientCity: null },
+    ]);
+    expect(await here.ask('get-temp-patient', { id })).toMatchObject({ additional_phone: null });
+  });
 });

@@ -11,6 +11,7 @@ import { type AnswerOf, fetchAnswer, useAction, useAnswer, WindowDoctor } from '
 import { usePatient } from '../patients/current-patient.ts';
 import { FamilyRelationsList, RelationsLimitation } from '../patients/form/family-relations-list.tsx';
 import { relationName } from '../patients/form/relation-names.ts';
+import { numberOf } from '../patients/search/patient-line.tsx';
 import { PatientPicker } from '../patients/search/patient-picker.tsx';
 import { usePermission } from '../shell/context.ts';
 import { confirm } from '../ui/pages/confirm.tsx';
@@ -109,7 +110,8 @@ function AgendaLinks({ patientId }: { patientId: number }) {
 
   async function move(link: Link, targetId: number) {
     const { id, displayName: name } = link;
-    const card = await nameOfCard(targetId);
+    const found = await fetchAnswer('get-patient', { id: targetId }, doctor);
+    const card = joined(', ', fullName(found ?? {}), found && numberOf(found));
     const target = link.source === 'patients' ? await readCardAccount(targetId, doctor) : null;
     // The service may know a link that the card doesn't.
     if (targetId === patientId && (!target || target.backendPatientId === id))

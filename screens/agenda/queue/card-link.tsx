@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import { cardFieldsOfPatient } from '#shared/agenda/patients.ts';
 import { fullName, joined } from '#shared/documents/people.ts';
-import { formatMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
+import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { isSamePerson } from '#shared/patients/names.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, useRequest, WindowDoctor } from '../../data/operations.ts';
@@ -13,7 +13,7 @@ import type { CardValues } from '../../patients/form/card-values.ts';
 import { usePatientForm } from '../../patients/form/patient-form.tsx';
 import { useBringPatient } from '../../patients/practice/same-person.tsx';
 import { usePatientSearch, useResolvePatient } from '../../patients/search/find.ts';
-import { PatientLine } from '../../patients/search/patient-line.tsx';
+import { numberOf, PatientLine } from '../../patients/search/patient-line.tsx';
 import { PatientPicker } from '../../patients/search/patient-picker.tsx';
 import { Dialog } from '../../ui/pages/dialog.tsx';
 import { Failed } from '../../ui/pages/states.tsx';
@@ -95,7 +95,11 @@ export function CardLink({ entry, matches, isMatching }: Props) {
                 name: joined(
                   ', ',
                   card.displayName,
-                  !card.noMatricule ? formatMatricule(card.matricule) : '',
+                  numberOf({
+                    matricule: card.matricule,
+                    no_matricule: card.noMatricule ? 1 : 0,
+                    birth_date: card.birthDate,
+                  }),
                 ),
               })}
         </Button>
