@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { adminDeniablePermissions, defaultDeniedPermissions, type Permission } from '#shared/permissions.ts';
 import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { onHook, runHooks } from '../core/data/hooks.ts';
-import type { Database } from '../core/database.ts';
+import type { Database, DoctorData } from '../core/database.ts';
+import { announce } from '../core/events.ts';
 import { refuse } from '../core/refusal.ts';
 import { otherDoctors } from '../db/doctor-databases.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
@@ -216,7 +217,7 @@ export function removePracticeSignIn(
 
 /** A practice with one administrator finds him at its new doctor too; with several, nobody can say who it should be. */
 export const addAdministratorToNewDoctor = onHook('doctor-created', (db, { doctor }) => {
-  if (hasUsers(db)) return;
+  if (hasUsers(db)) return bringPeopleUpToDate({ doctor, db });
   const admins = new Map<string, Person>();
   for (const { db: other } of otherDoctors(doctor)) {
     if (getDoctorRow(other)?.archived !== 0) continue;
@@ -227,6 +228,22 @@ export const addAdministratorToNewDoctor = onHook('doctor-created', (db, { docto
   const [admin] = admins.values();
   if (admin && admins.size === 1) addFirst({ doctor, db }, admin);
 });
+
+/**
+ * A doctor who was removed returns with his users of then. Today's people open his account with today's passwords. Anybody
+ * else may have been dismissed meanwhile, and needs a new password; an administrator may be the doctor himself.
+ */
+function bringPeopleUpToDate({ doctor, db }: DoctorData): void {
+  const colleagues = otherDoctors(doctor);
+  if (!colleagues.some((colleague) => hasUsers(colleague.db))) return;
+  for (const { id, isAdmin, practiceUserUuid: uuid } of listUsers(db)) {
+    const today = uuid && colleagues.map((colleague) => personIn(colleague.db, uuid)).find(Boolean);
+    if (today) db.run`UPDATE users SET name = ${today.name}, password = ${today.password} WHERE id = ${id}`;
+    // No password has this verifier.
+    else if (!isAdmin) db.run`UPDATE users SET password = ${randomUUID()} WHERE id = ${id}`;
+  }
+  announce('users', doctor);
+}
 
 /** Everywhere a person works, archived doctors included, and at the others. */
 function whereIs({ entries, active }: PracticeUsersScan, uuid: string) {

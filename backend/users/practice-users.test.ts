@@ -4,7 +4,7 @@ import { defaultDeniedPermissions, type Permission } from '#shared/permissions.t
 import { openInstallation } from '../app/testing.ts';
 import { DoctorCode } from '../core/data/doctor-code.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
-import { createDoctor } from '../doctors/doctors.ts';
+import { createDoctor, deleteDoctor } from '../doctors/doctors.ts';
 import { getPracticeUsers, readSignInLog } from './practice-users.ts';
 import {
   addPracticeSignIn,
@@ -15,7 +15,7 @@ import {
   savePracticeUser,
   separateSignIn,
 } from './practice-users-changes.ts';
-import { createUser, findUserByPassword } from './users.ts';
+import { createUser, findUserByPassword, listUsers } from './users.ts';
 
 const [weber, klein, old] = ['1', '2', '3'].map(DoctorCode.from) as [DoctorCode, DoctorCode, DoctorCode];
 const both = [weber, klein];
@@ -173,6 +173,28 @@ test('a sign-in is given and taken; a new doctor gets the administrator of the p
   const fourth = DoctorCode.from('4');
   createDoctor(fourth, { title: 'Dr', name: 'Eva', surname: 'Roth' });
   expect(await findUserByPassword(databaseOf(fourth), 'anna')).toMatchObject({ isAdmin: true });
+});
+
+test('a doctor who returns has today’s people, with today’s passwords', async () => {
+  await create('Anna');
+  await create('Léa', both, ['settings.access']);
+  await create('Tom');
+  await createUser({ doctor: klein, db: databaseOf(klein) }, 'own', { name: 'Eva' });
+  const rightsOf = () => listUsers(databaseOf(klein)).map(({ deniedPermissions }) => deniedPermissions);
+  const rights = rightsOf();
+  deleteDoctor({ doctor: klein, db: databaseOf(klein) });
+  await removePracticeUser(anna, await uuidOf('Tom'));
+  await save(await uuidOf('Léa'), { name: 'Léa Thill', password: 'neuf' });
+  await save(await uuidOf('Anna'), { password: 'changé' });
+
+  createDoctor(klein, { title: 'Dr', name: 'Marc', surname: 'Klein' });
+  for (const former of ['anna', 'léa', 'tom', 'own']) expect((await owners(former))[1]).toBe(undefined);
+  expect([(await owners('changé'))[1], (await owners('neuf'))[1]]).toEqual(['Anna', 'Léa Thill']);
+  expect(rightsOf()).toEqual(rights);
+  const { people } = await getPracticeUsers(as('changé'));
+  const tom = people.find(({ name }) => name === 'Tom')!;
+  await savePracticeUser(as('changé'), { uuid: tom.uuid, rights: {}, password: 'de retour' });
+  expect((await owners('de retour'))[1]).toBe('Tom');
 });
 
 test('two people become one, and one account another person again', async () => {
