@@ -202,6 +202,12 @@ test('an incoming document is filed by keyboard, and a lab result makes its pati
 
   await click('button[aria-label="Créer le patient"]');
   await page.waitForSelector('[role=dialog] input[value="Zoé"]');
+  // A colleague is quicker.
+  db.run`UPDATE files SET patient_id = 1 WHERE name = 'result.xml'`;
+  await page.locator('[role=dialog] select').fill('Madame');
+  await click('[role=dialog] button[type=submit]');
+  await shows('Quelqu’un vient de classer ce document');
+  expect(db.value`SELECT patient_id FROM files WHERE name = 'result.xml'`).toBe(1);
 });
 
 test('a stamp is cropped, saved without its white, and a new label is made', async () => {

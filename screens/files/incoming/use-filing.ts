@@ -20,8 +20,9 @@ export function useFiling() {
     done: t('notificationsPage.filed', 'Le document est classé dans le dossier.'),
   });
   const waitingFileId = useRef(0);
+  // A colleague may have filed it while the card was being typed.
   const [form, openForm] = usePatientForm((patientId) =>
-    move.mutate({ fileId: waitingFileId.current, patientId }),
+    move.mutate({ fileId: waitingFileId.current, patientId, before: null }),
   );
   const openPatient = useOpenPatient();
   const { contextMenuFor, menu } = usePatientTabContextMenu();
