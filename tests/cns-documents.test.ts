@@ -171,8 +171,17 @@ test('a sick leave whose window reloads during and after the send reaches the CN
   await expect.poll(() => econnector.local.requests.length).toBe(sent + 2);
   // It would store the certificate a second time.
   await page.waitForSelector('button:disabled ::-p-text(Enregistrer en PDF)');
+  const { identifier } = await page.evaluateOnNewDocument(() => {
+    const look = () =>
+      [...document.querySelectorAll('[role=dialog] button:enabled')].some(
+        ({ textContent }) => textContent === 'Enregistrer sans imprimer',
+      ) && Object.assign(window, { couldStore: true });
+    new MutationObserver(look).observe(document, { subtree: true, childList: true, attributes: true });
+  });
   await page.reload();
   await page.waitForSelector('[role=dialog] button[data-loading] ::-p-text(Envoyer à la CNS)');
+  expect(await page.evaluate(() => 'couldStore' in window)).toBe(false);
+  await page.removeScriptToEvaluateOnNewDocument(identifier);
   release();
   await see('Transmis à la CNS');
   await page.reload();

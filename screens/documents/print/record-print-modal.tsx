@@ -48,7 +48,8 @@ export function RecordPrintModal({ kind, context, id, isColleagues, onDone, onCl
   const stored = useAnswer(operationNames(kind).get, { id: id ?? 0 }, { enabled: isStored });
   const row = ((isStored && stored.data) || props.row) as typeof props.row;
   const [isFrozen, setFrozen] = useState(false);
-  const [isSending, setSending] = useState(false);
+  // After a reload the certificate may be on its way: storing it again waits until `certificateSending` knows.
+  const [isSending, setSending] = useState(!!props.written?.sendId);
   const { replacement, replacedHtml, replacePaper } = useReplacementPaper();
   const [choices, setChoices] = useState<PrintChoices>({});
   const { signature, control: signatureChoice } = useSignatureChoice(context.doctor);
