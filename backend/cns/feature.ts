@@ -13,6 +13,7 @@ import {
   refuseDuringPayment,
   resumeDirectPayments,
 } from './direct-payment/write.ts';
+import { settleInterruptedSends } from './documents/certificate-send.ts';
 import { documentOperations } from './documents/operations.ts';
 import { seedEconnector } from './econnector/demo.ts';
 import { keepSignedIn, stopRuntimes, watchRuntimes } from './econnector/deployment.ts';
@@ -39,7 +40,10 @@ export const cns = defineFeature({
     onHook('invoice-adding', refuseDuringPayment),
     onHook('patient-changed', refuseDeletionDuringPayment),
   ],
-  start: resumeDirectPayments,
+  start() {
+    settleInterruptedSends();
+    return resumeDirectPayments();
+  },
   stop: () => stopRuntimes().then(flushExchangeLog),
   jobs: [
     { name: 'cns-exchange-log', when: '30 12 * * *', run: pruneExchangeLog },

@@ -24,6 +24,10 @@ export function transmissionStore(kind: DocumentKind) {
     idOfRequest: (db: Database, requestId: string) =>
       db.value<number>`
         SELECT id FROM ${sql.named(table)} WHERE cns_send_request_id = ${requestId} AND deleted_at IS NULL`,
+    /** The certificates whose send has no outcome yet. */
+    sending: (db: Database) =>
+      db.all<{ id: number }>`
+        SELECT id FROM ${sql.named(table)} WHERE cns_send_state = 'sending' AND deleted_at IS NULL`,
     write: (here: DoctorData, id: number, columns: Partial<TransmissionColumns>): void =>
       void rows.update(here, id, columns),
   };

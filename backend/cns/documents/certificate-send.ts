@@ -1,10 +1,12 @@
 import { isSame } from '#shared/changes.ts';
-import { type CertificateKind, certificateKinds } from '#shared/cns/certificates.ts';
+import { type CertificateKind, certificateKinds, isCertificateKind } from '#shared/cns/certificates.ts';
 import { type BodyOf, canUpdate, type RowOf, rowOf } from '#shared/documents/pages/row-of.ts';
 import { asObject, parseJson } from '#shared/json.ts';
 import { recordKinds } from '#shared/records/kinds.ts';
+import { heldDoctors } from '../../core/data/installation.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
+import { databaseOf } from '../../db/doctor-databases.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
 import { formStore, printedPatient, transmissionStore } from '../../documents/documents.ts';
 import { requireOwnDocument } from '../../record/record.ts';
@@ -108,6 +110,23 @@ export async function sendNewCertificate(
 export function findCertificateOfSend(here: DoctorData, kind: CertificateKind, requestId: string) {
   const id = transmissionStore(kind).idOfRequest(here.db, requestId);
   return id ? { id, isRunning: isSendRunning(here, keyOf(kind, id)) } : null;
+}
+
+/** At start: nobody knows whether the CNS has got what was being sent when the application crashed. */
+export function settleInterruptedSends(): void {
+  for (const doctor of heldDoctors()) {
+    try {
+      const here = { doctor, db: databaseOf(doctor) };
+      for (const kind of Object.keys(certificateKinds).filter(isCertificateKind)) {
+        const store = transmissionStore(kind);
+        for (const { id } of store.sending(here.db))
+          if (!isSendRunning(here, keyOf(kind, id))) store.write(here, id, { cns_send_state: 'unknown' });
+      }
+    } catch (error) {
+      if (!(error instanceof Refusal))
+        console.error(`[cns] certificates of ${doctor} could not be looked through:`, error);
+    }
+  }
 }
 
 export const resolveCertificateSend = (here: DoctorData, certificate: Certificate, received: boolean) =>

@@ -11,6 +11,7 @@ import { dispatch } from '../../app/dispatch.ts';
 import type { Ask } from '../../app/testing.ts';
 import { setDesktop } from '../../core/processes/desktop.ts';
 import { deploy, econnectorPractice } from '../econnector/testing.ts';
+import { settleInterruptedSends } from './certificate-send.ts';
 import { packCnsOriginalsArchive, readCnsOriginalsArchive } from './originals-archive.ts';
 
 const leave = {
@@ -185,6 +186,21 @@ test('a lost answer freezes the certificate until the user settles it', async ()
     sent_at: expect.stringMatching(/^\d{4}-/),
   });
   await expect(resolve(false)).rejects.toThrow('cns_send_settled');
+});
+
+test('a send that a crash has cut off reads as unconfirmed after the next start, a running one does not', async () => {
+  const { ask, cns, db } = await econnectorPractice();
+  const [cut, running] = [await addLeave(ask), await addLeave(ask)];
+  db.run`UPDATE certificates_travail SET cns_send_state = 'sending' WHERE id = ${cut.id}`;
+  const { deposit } = cns;
+  cns.deposit = ((root: Parameters<typeof deposit>[0]) => {
+    settleInterruptedSends();
+    return deposit(root);
+  }) as never;
+  await running.send();
+  expect(await cut.read()).toMatchObject({ cns_send_status: 'unknown' });
+  expect(await running.read()).toMatchObject({ cns_send_status: null, sent_at: expect.any(String) });
+  expect(await cut.resolve(false)).toEqual({ status: 'released' });
 });
 
 const period = { startDateOfIncapacity: '2025-03-04', endDateOfIncapacity: '2025-03-05' };
