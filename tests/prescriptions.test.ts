@@ -92,6 +92,8 @@ test('three medicines are printed by keyboard, and stored once although the prin
   await withControl('p');
   await pressPrint();
   await page.waitForSelector('::-p-text(Rien n’a été imprimé)');
+  // It is in the record already, and can't become a letter any more.
+  await page.waitForSelector('::-p-text(En faire une lettre)', { hidden: true });
   printer.works();
   await pressPrint();
   await dialogIsClosed();

@@ -36,6 +36,8 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
   const [withText, setWithText] = useState(!hasMedicines || isTextAttached(written));
   const [isAnalys, setAnalys] = useState(!hasMedicines && written.isAnalys);
   const [letterDialog] = useExtensions(letterDialogs);
+  // What was typed is then in the record, and no letter can be made of it any more.
+  const [isStored, setStored] = useState(false);
   const [isLetter, setLetter] = useState(!hasMedicines && written.isLetter);
   // A renewal brings the weight of its time along, on which a dose must not be based. The latest takes its place. If there
   // is none, only one that states its day stays.
@@ -55,7 +57,12 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
     ...(hasMedicines ? ['medications' as const] : []),
     ...(withText ? ['text' as const] : []),
   ]);
-  function save(head: PrescriptionHead, storedId: number | null): Promise<number> {
+  async function save(head: PrescriptionHead, storedId: number | null): Promise<number> {
+    const id = await storeAs(head, storedId);
+    setStored(true);
+    return id;
+  }
+  function storeAs(head: PrescriptionHead, storedId: number | null): Promise<number> {
     if (hasMedicines) {
       const body = { ...head, medicationBlocks: blocks, attached_text: text };
       return store(storedId, 'add-medications-list', { patientId, ...body }, (id) =>
@@ -106,7 +113,7 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
           onChange={({ currentTarget }) => setWithWeight(currentTarget.checked)}
         />
       )}
-      {letterDialog && (
+      {letterDialog && !isStored && (
         <Button variant="default" onClick={() => setLetter(true)}>
           {t('composer.asLetter', 'En faire une lettre')}
         </Button>
