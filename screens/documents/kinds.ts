@@ -24,12 +24,13 @@ import {
   IconWorld,
 } from '@tabler/icons-react';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
+import type { HistoryActionKey } from '#shared/records/layout/history-actions.ts';
 import { type Text, text } from '../data/text.ts';
 import { requestScreens } from './request-kinds.ts';
 
-interface DocumentScreen {
-  /** Names the form and its action in the doctor's stored settings. */
-  displayKey: string;
+export interface DocumentScreen {
+  /** Names the form and its action in the doctor's stored settings. Each protocol of the CNS is an action of its own. */
+  displayKey: HistoryActionKey | 'demandeProtocoleCns';
   /** Names the history category in stored layouts. */
   category: string;
   label: Text;

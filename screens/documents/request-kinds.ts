@@ -14,6 +14,7 @@ import {
 import { isProtocol, protocolTitles } from '#shared/documents/kinds/demandesProtocolesCns/titles.ts';
 import { isPaiType, paiTitles } from '#shared/documents/kinds/pai/titles.ts';
 import { text } from '../data/text.ts';
+import type { DocumentScreen } from './kinds.ts';
 
 export const requestScreens = {
   demandes: {
@@ -98,4 +99,4 @@ export const requestScreens = {
     label: text('headerPatientMenu.paiForms', 'PAI (médecine scolaire)'),
     titleOf: (type: string) => (isPaiType(type) ? paiTitles[type] : undefined),
   },
-};
+} satisfies Record<string, DocumentScreen>;

@@ -20,7 +20,7 @@ export interface HistoryActionsConfig {
 export const composerTabKeys: readonly string[] = ['text', 'analyses', 'medications'];
 
 /** Every action in catalogue order, except the CNS protocols, which are "protocoleCns-" and their key. */
-export const historyActionKeys: readonly string[] = [
+const actionKeys = [
   'clearInputs',
   'toggleTemplates',
   'addPrescriptionTemplate',
@@ -64,7 +64,9 @@ export const historyActionKeys: readonly string[] = [
   'cve',
   'dsp',
   'analysesPicker',
-];
+] as const;
+export type HistoryActionKey = (typeof actionKeys)[number];
+export const historyActionKeys: readonly string[] = actionKeys;
 
 export const defaultHistoryActions: HistoryActionsConfig = {
   version: 2,
