@@ -2,7 +2,9 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { RefusalCode } from '#backend/core/refusal.ts';
+import { isRecordDocumentKind, recordKinds } from '#shared/records/kinds.ts';
 import { commonRefusals } from './data/refusals.ts';
+import { labelOfKind } from './documents/kinds.ts';
 import { features } from './features.ts';
 import arrowPlaces from './help/articles/arrows.json';
 import { sections } from './help/articles/sections.ts';
@@ -27,6 +29,13 @@ test('every page on the rail has an article in the help', () => {
   expect(
     onRail.filter(({ path }) => !defaultHelpArticle(helpScopes[path] ?? '')).map(({ path }) => path),
   ).toEqual([]);
+});
+
+test('every kind of document has a name in each language', () => {
+  const files = import.meta.glob<object>('./**/*translations.json', { eager: true, import: 'default' });
+  const translated = Object.values(files).flatMap(Object.keys);
+  const kinds = Object.keys(recordKinds).filter(isRecordDocumentKind);
+  expect(kinds.filter((kind) => !translated.includes(labelOfKind(kind).key))).toEqual([]);
 });
 
 test('every step of the help has its picture and arrows in each language (npm run help)', () => {

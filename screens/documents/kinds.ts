@@ -24,6 +24,7 @@ import {
   IconWorld,
 } from '@tabler/icons-react';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
+import { type RecordDocumentKind, recordKinds } from '#shared/records/kinds.ts';
 import type { HistoryActionKey } from '#shared/records/layout/history-actions.ts';
 import { type Text, text } from '../data/text.ts';
 import { requestScreens } from './request-kinds.ts';
@@ -201,6 +202,12 @@ export const screenOf: Record<DocumentKind, DocumentScreen> = {
     label: text('headerPatientMenu.aidesVisuelles', 'Aides visuelles'),
   },
 };
+
+/** Names a kind where all documents of a record are listed. Prescriptions and letters have no form that names them. */
+export function labelOfKind(kind: RecordDocumentKind): Text {
+  const { labelKey: key, title: french } = recordKinds[kind];
+  return (screenOf as Partial<Record<RecordDocumentKind, DocumentScreen>>)[kind]?.label ?? { key, french };
+}
 
 /** In the order of the panels and menus. */
 export const documentScreens = Object.entries(screenOf).map(([kind, screen]) => ({

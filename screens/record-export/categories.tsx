@@ -2,7 +2,7 @@ import { Box, Checkbox, SimpleGrid, Text } from '@mantine/core';
 import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
 import { type DossierSectionKey, dossierSectionKeys, isWordSection } from '#shared/files/dossier.ts';
-import { recordKinds } from '#shared/records/kinds.ts';
+import { labelOfKind } from '../documents/kinds.ts';
 
 export interface Category {
   /** A section's key, or "fixed:ID" or "consultation:ID" for a data type. */
@@ -22,7 +22,8 @@ export function categoryGroups(t: TFunction, fixedTypes: Types, consultationType
   const labelOf = (key: DossierSectionKey) => {
     if (key === 'personal') return t('dossier.personal', 'Données personnelles');
     if (key === 'files') return t('dossier.files', 'Fichiers (archive ZIP)');
-    return t(recordKinds[key].labelKey, recordKinds[key].title);
+    const label = labelOfKind(key);
+    return t(label.key, label.french);
   };
   const sections = (group: ReturnType<typeof groupOf>) =>
     dossierSectionKeys

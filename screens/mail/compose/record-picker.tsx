@@ -5,9 +5,10 @@ import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { fileNameFor } from '#shared/files/file-types.ts';
 import type { PatientDocumentGroup } from '#shared/records/documents.ts';
-import { type RecordDocumentKind, recordKinds } from '#shared/records/kinds.ts';
+import { isRecordDocumentKind } from '#shared/records/kinds.ts';
 import { fold } from '#shared/text.ts';
 import { useAnswer } from '../../data/operations.ts';
+import { labelOfKind } from '../../documents/kinds.ts';
 import { Dialog } from '../../ui/pages/dialog.tsx';
 import { Answered, Empty } from '../../ui/pages/states.tsx';
 import { usePatientLabel } from '../patient-picker.tsx';
@@ -44,8 +45,10 @@ export function RecordAttachmentPicker({
     cnsMemo: t('mail.kinds.cnsMemo', 'Mémoires'),
     devis: t('invoiceStatus.estimation', 'Devis'),
   };
-  const labelOf = ({ kind, labelKey }: PatientDocumentGroup) =>
-    ownLabels[kind] ?? t(labelKey, recordKinds[kind as RecordDocumentKind]?.title ?? kind);
+  const labelOf = ({ kind, labelKey }: PatientDocumentGroup) => {
+    const { key, french } = isRecordDocumentKind(kind) ? labelOfKind(kind) : { key: labelKey, french: kind };
+    return ownLabels[kind] ?? t(key, french);
+  };
   const search = t('mail.searchDocuments', 'Rechercher un document');
   const nothing = <Empty>{t('mail.noDocuments', 'Aucun document.')}</Empty>;
   const words = fold(typed.trim());
