@@ -5,6 +5,7 @@ import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { fullName, joined } from '#shared/documents/people.ts';
+import { trustOfNumber } from '#shared/patients/card.ts';
 import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { PATIENT_INFO_FIELDS, type PatientInfoField } from '#shared/records/layout/vocabulary.ts';
@@ -71,7 +72,8 @@ const fieldValues: Record<PatientInfoField, (patient: Patient, t: TFunction) => 
     const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
     return [joined(' + ', insurance, additionalInsuranceLabel(additional_insurance, other))];
   },
-  matricule: ({ matricule }) => [joined('', matricule)],
+  // A generated number would be taken for a real one.
+  matricule: (card) => [trustOfNumber(card) ? joined('', card.matricule) : null],
   birthDate: ({ birth_date }) => [printedDay(birth_date) || birth_date],
   sex: ({ sex }, t) => {
     if (/^m(ale)?$/i.test(sex?.trim() ?? '')) return [t('patientInfo.sex.male', 'Masculin')];
@@ -92,8 +94,9 @@ function Family({ patientId }: { patientId: number }) {
         <dt>{title}</dt>
         {relations.data.map(({ relatedPatientId, ...relative }) => {
           const name = fullName(relative);
+          const number = relative.noMatricule ? null : relative.matricule;
           const line = relatedPatientId
-            ? joined(' ', name, relative.matricule && `(${formatMatricule(relative.matricule)})`)
+            ? joined(' ', name, number && `(${formatMatricule(number)})`)
             : joined(' — ', name, relative.email);
           return (
             <CopyableRow key={relative.id} copyValue={line}>
