@@ -72,7 +72,7 @@ export function BlankFormsPage() {
           <SheetsWithPanel>
             <SheetPreview html={html} />
             <PrintPanel
-              paper={async () => ({ html, fileName: `${shown.title.replace(' :', '')}.pdf` })}
+              paper={async () => ({ html, fileName: shown.title.replace(' :', '') })}
               setLocked={setPrinting}
               onPrinted={() => {
                 setShown(undefined);
