@@ -90,7 +90,7 @@ test('a letter reaches two colleagues through the service, and the one who is ne
   expect(messaging.sent.size).toBe(1);
   // A printer without paper: the letter is tried again, and goes out once.
   printer.fails('no paper');
-  await page.locator('[role=dialog] button ::-p-text(Imprimer)').click();
+  await page.locator('[role=dialog] button ::-p-text(Imprimer et envoyer)').click();
   await page.waitForSelector('::-p-text(Rien n’a été imprimé)');
   printer.works();
   await page.locator('[role=dialog] button ::-p-text(Imprimer)').click();
@@ -106,6 +106,7 @@ test('a letter reaches two colleagues through the service, and the one who is ne
   await page.locator('ol[aria-label=Historique] li button[aria-haspopup]').click();
   await page.locator('[role=menuitem] ::-p-text(Imprimer)').click();
   await page.waitForSelector('[role=dialog] iframe');
+  expect(await page.$('::-p-text(Imprimer et envoyer)')).toBeNull();
   await page.locator('[role=dialog] button ::-p-text(Imprimer)').click();
   await page.waitForSelector('[role=dialog]', { hidden: true });
   expect(messaging.sent.size).toBe(2);

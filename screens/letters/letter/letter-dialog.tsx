@@ -64,7 +64,7 @@ export function StoredLetterDialog({
   onClose(): void;
 }) {
   const isOwn = useIsOwn(context.doctor);
-  const { title, isLetter, isIncomplete, isPrintDisabled, render, jobsOf, children } = useLetter(
+  const { title, isLetter, isIncomplete, isPrintDisabled, printLabel, render, jobsOf, children } = useLetter(
     entry.list.join('\n'),
     recipientsOf(entry),
     fullName(context.patient),
@@ -72,7 +72,7 @@ export function StoredLetterDialog({
   );
   return (
     <PrescriptionPrintDialog
-      {...{ title, isLetter, isIncomplete, isPrintDisabled, render, jobsOf, children }}
+      {...{ title, isLetter, isIncomplete, isPrintDisabled, printLabel, render, jobsOf, children }}
       id={entry.id}
       head={headOf(entry)}
       context={context}
@@ -140,6 +140,7 @@ function useLetter(text: string, initial: LetterRecipients, patientName: string,
     isLetter: true,
     isIncomplete: isPending,
     isPrintDisabled: !copies && !onPaper.length && !missing.length,
+    printLabel: missing.length ? t('printOrdonnanceModal.printAndSend', 'Imprimer et envoyer') : undefined,
     render: (_: number, head: PrescriptionHead, context: PageContext) =>
       renderLetter(text, head, context, copies || isForNobody ? [null, ...doctors] : doctors),
     jobsOf: async (head: PrescriptionHead, context: PageContext) => {

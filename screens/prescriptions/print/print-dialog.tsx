@@ -36,6 +36,8 @@ interface Props {
   /** Something in `children` is half typed, so the document can be neither stored nor printed. */
   isIncomplete?: boolean;
   isPrintDisabled?: boolean;
+  /** What the print button says, if it does more than print. */
+  printLabel?: string;
   onClose(): void;
   /** Further choices, under the fields. */
   children?: ReactNode;
@@ -44,7 +46,7 @@ interface Props {
 /** The print step of all prescriptions. Enter stores a new one, then prints it under the id that it got. */
 export function PrescriptionPrintDialog(props: Props) {
   const { title, render, save, hasParticulars, onClose, children } = props;
-  const { isLetter, jobsOf, enclose, send, isIncomplete, isPrintDisabled } = props;
+  const { isLetter, jobsOf, enclose, send, isIncomplete, isPrintDisabled, printLabel } = props;
   const { signature, control: signatureChoice } = useSignatureChoice(props.context.doctor);
   const context = { ...props.context, signature };
   const [head, setHead] = useState(props.head);
@@ -99,6 +101,7 @@ export function PrescriptionPrintDialog(props: Props) {
             jobs={jobsOf && (() => jobsOf(head, context))}
             pdf={save && enclose && pdf}
             isPrintDisabled={isPrintDisabled}
+            label={printLabel}
           >
             {controls}
             {isLetter && children}

@@ -26,6 +26,8 @@ interface Props<Prepared> {
   pdf?(): Promise<Paper>;
   onPrinted(outcome: PrintOutcome, prepared?: Prepared): unknown;
   onPdfSaved?(): void;
+  /** What the button says, if it does more than print. */
+  label?: string;
   /** Neither to print nor to save. */
   isDisabled?: boolean;
   /** It would print nothing, but can be saved. */
@@ -43,6 +45,7 @@ export function PrintPanel<Prepared>(props: Props<Prepared>) {
   const { paper, pdf = paper, prepare, jobs, onPrinted, onPdfSaved } = props;
   const { isDisabled, isPrintDisabled, setLocked, isUnsure, children } = props;
   const { t } = useTranslation();
+  const { label = t('commonButtons.print', 'Imprimer') } = props;
   const printing = useFastPrint();
   const [isBusy, setBusy] = useState(false);
   useEffect(() => setLocked?.(isBusy), [isBusy, setLocked]);
@@ -107,7 +110,7 @@ export function PrintPanel<Prepared>(props: Props<Prepared>) {
         onKeyDown={(event) => event.repeat && event.preventDefault()}
         onClick={print}
       >
-        {isUnsure ? t('printPanel.printAgain', 'Imprimer de nouveau') : t('commonButtons.print', 'Imprimer')}
+        {isUnsure ? t('printPanel.printAgain', 'Imprimer de nouveau') : label}
       </Button>
       {children}
       {printError && (
