@@ -163,5 +163,8 @@ export function revert({ db }: DoctorData, { table, key, before, columnsBefore }
   if (before === null) db.script(`DELETE FROM ${name} WHERE ${where}`);
   else if (db.connection.prepare(`SELECT 1 FROM ${name} WHERE ${where}`).get())
     db.script(`UPDATE ${name} SET (${columns}) = (${before}) WHERE ${where}`);
+  // Without a primary key, earlier entries know the row by its rowid.
+  else if (table.key[0] === 'rowid')
+    db.script(`INSERT OR IGNORE INTO ${name} (rowid, ${columns}) VALUES (${key}, ${before})`);
   else db.script(`INSERT OR IGNORE INTO ${name} (${columns}) VALUES (${before})`);
 }

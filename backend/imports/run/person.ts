@@ -18,6 +18,7 @@ import {
   movePatientToDeleted,
   type PatientRow,
   readCard,
+  restorePatientFromDeleted,
 } from '../../patients/patients.ts';
 import { writtenCard } from '../card-news.ts';
 import { journalled } from '../journal/journal.ts';
@@ -120,6 +121,8 @@ async function writeInPieces(
               details,
             })),
           () => {
+            // Records need a card. Between two transactions, a deleted patient must not be among the living.
+            const isBack = person.isDeleted && target.patientId !== null && bringBack(here, target.patientId);
             if (!records.hasBegun) {
               patientId = target.write();
               const { id, isNew } = identify(db, run.source, person.reference, patientId, person.card);
@@ -127,7 +130,7 @@ async function writeInPieces(
               if (target.patientId === null) noteCard(person, readCard(db, patientId)!, details);
             }
             records.write();
-            if (isLast && person.isDeleted && target.patientId === null)
+            if (isBack || (isLast && person.isDeleted && target.patientId === null))
               movePatientToDeleted(here, patientId!);
             const outcome = isLast && !records.elsewhere.length ? target.outcome : 'partial';
             savePerson(db, { id: personId!, patientId, outcome, details });
@@ -145,6 +148,10 @@ async function writeInPieces(
   writeElsewhere(job, person, records.elsewhere);
   savePerson(db, { id: personId!, patientId, outcome: target.outcome, details });
 }
+
+/** False for a living patient, whom a deleted card can join too. */
+const bringBack = (here: DoctorData, patientId: number): boolean =>
+  'success' in restorePatientFromDeleted(here, patientId);
 
 function noteCard(person: SourcePerson, { matricule }: PatientRow, details: PersonDetails): void {
   details.counts.patients = 1;

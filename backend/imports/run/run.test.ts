@@ -379,6 +379,36 @@ test('two cards of one person become one patient, and a deleted card goes to the
   expect(db.all`SELECT surname FROM deleted_patients`).toEqual([{ surname: 'Muller' }]);
 });
 
+test('a patient with several deleted cards gets all that is on them, and is never among the living', async () => {
+  const { doctor, db } = testPractice();
+  const before = contentOf(db);
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const deleted = { ...anna, isDeleted: true };
+  const joining = (reference: string, lead: TestPerson, records: ImportRecord[]): TestPerson => ({
+    ...{ ...deleted, reference, records, invoices: [{ ...invoice, reference }] },
+    decision: { kind: 'join', reference: lead.reference },
+  });
+  const other = { ...deleted, reference: '9', card: { surname: 'Klein', matricule: '1960020254321' } };
+  const visits = Array.from({ length: 400 }, (_, index) => visit(`v${index}`, 'Suivi'));
+  const broken = { ...visits[0], reference: 'broken', kind: 'unknown' } as unknown as ImportRecord;
+  for (const last of [broken, visit('last', 'Suivi')]) {
+    const cards = [joining('10', deleted, [...visits, last]), joining('11', jos, [visit('w', 'Toux')])];
+    const id = await runImport(planOf(doctor, [jos, deleted, other, ...cards]), testTools());
+    const { missing, counts } = readImportReport(id).doctors[0]!;
+    // After several transactions, it is taken back.
+    const isWhole = last !== broken;
+    expect([missing.length, counts.invoices]).toEqual(isWhole ? [0, 4] : [1, 3]);
+    expect(db.all`SELECT surname FROM patients`).toEqual([{ surname: 'Weber' }]);
+    expect(db.all`SELECT surname, (SELECT count(*) FROM consultation_data WHERE patient_id = card.id) AS visits
+      FROM deleted_patients AS card ORDER BY surname`).toEqual([
+      { surname: 'Klein', visits: 1 },
+      { surname: 'Muller', visits: isWhole ? 402 : 1 },
+    ]);
+    await undoImport(id, testTools());
+    expect(contentOf(db)).toEqual(before);
+  }
+});
+
 test('a fixed text goes where the patient has his, if the user may write there', async () => {
   const { doctor, db } = testPractice();
   const colleague = addDoctor();
