@@ -192,6 +192,18 @@ test('acts are put right without touching what was paid, and never below it', as
   await see('Encaisser 40,00 € le');
   expect(invoice(1)).toMatchObject({ total_amount: 8000, patient_amount: 4000, payment_method: 'cash' });
   await see('100,00 € → 80,00 €');
+
+  // A wrong value in a hidden column is shown, and its column stays while it is corrected.
+  const db = database(application.data);
+  db.run`UPDATE invoices SET data = json_set(data, '$[0].lieuExecution', '99') WHERE id = 1`;
+  db.close();
+  await page.reload();
+  await click('::-p-aria(Modifier les actes)');
+  await (await page.waitForSelector('[data-field=lieuExecution][aria-invalid=true]'))!.focus();
+  await page.keyboard.type('01');
+  await click('[role=dialog] ::-p-text(Enregistrer)');
+  await gone('[role=dialog]');
+  expect(invoice(1)!.data).toContain('"lieuExecution":"01"');
 });
 
 test('another payer gets the invoices at his own address, several in one go', async () => {

@@ -110,3 +110,7 @@ export const columnsOf: Record<LineDetail, readonly Column[]> = {
   teeth: [...basic, ...teeth, price],
   all: [...basic, ...teeth, ...details, price],
 };
+
+/** Whether a line has a wrong value in a column that only "all" shows. */
+export const hasWrongDetail = (lines: readonly CnsCodeLine[], codes: CnsCodeTable): boolean =>
+  lines.some((line) => details.some(({ isWrong }) => isWrong?.(line, codes)));

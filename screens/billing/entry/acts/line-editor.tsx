@@ -1,5 +1,13 @@
 import { Paper, Text } from '@mantine/core';
-import { type KeyboardEvent, type ReactNode, useCallback, useLayoutEffect, useMemo, useRef } from 'react';
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  useCallback,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { useTranslation } from 'react-i18next';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import type { CnsCodeTable } from '#shared/billing/codes/cns-codes.ts';
@@ -11,7 +19,7 @@ import { useAnswer } from '../../../data/operations.ts';
 import { type ChangeLines, isFastText } from './act-lines.ts';
 import { ActRow, type EditLine } from './act-row.tsx';
 import type { Completion } from './code-field.tsx';
-import { type Column, columnsOf, type LineDetail } from './line-columns.ts';
+import { type Column, columnsOf, hasWrongDetail, type LineDetail } from './line-columns.ts';
 import classes from './line-editor.module.css';
 
 interface Props {
@@ -49,7 +57,10 @@ export function LineEditor(props: Props) {
   const settings = useAnswer('get-billing-settings', {}).data;
   const doctor = useAnswer('get-doctor', {}).data;
   const usual = settings?.showCodeDetails ? 'all' : doctor && isDentist(doctor) ? 'teeth' : 'none';
-  const detail = props.detail ?? usual;
+  // A wrong value must be seen to be corrected. Its column stays afterwards, or it would vanish under the user's hand.
+  const [isCorrected, setIsCorrected] = useState(false);
+  if (!isCorrected && hasWrongDetail(lines, pricing.codes)) setIsCorrected(true);
+  const detail = props.detail ?? (isCorrected ? 'all' : usual);
   const columns = columnsOf[detail];
 
   // A line that was just added has no fields before this render.
