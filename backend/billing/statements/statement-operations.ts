@@ -42,7 +42,10 @@ export const statementOperations = {
       LEFT JOIN patients ON patients.id = item.patient_id
       WHERE releve.deleted_at IS NULL ORDER BY releve.id, item.id`,
   }),
-  /** Claims what waits for the next statement. If nothing does, the message is the start of the period. */
+  /**
+   * Claims what waits for the next statement. If nothing does, the message is the start of the period. Where only older
+   * invoices wait, the first statement is made all the same: correcting its period is the way to them.
+   */
   'add-cns-releves': operation('POST invoices/cns/:kind', {
     needs: 'user',
     once: true,
@@ -90,10 +93,9 @@ function addStatement(call: Call, kind: keyof typeof statementPayerKinds) {
   const { db } = call;
   const { payerIds } = statementPayerKinds[kind];
   const now = utcMoment();
-  const start =
-    db.value<string>`
-      SELECT to_at FROM cns_releves WHERE type = ${kind} AND deleted_at IS NULL ORDER BY id DESC LIMIT 1` ??
-    `${localDay().slice(0, 4)}-01-01`;
+  const lastEnd = db.value<string>`
+    SELECT to_at FROM cns_releves WHERE type = ${kind} AND deleted_at IS NULL ORDER BY id DESC LIMIT 1`;
+  const start = lastEnd ?? `${localDay().slice(0, 4)}-01-01`;
   const firstStart = db.value<string | null>`
     SELECT min(coalesce(first_from_at, from_at)) FROM cns_releves WHERE type = ${kind}`;
   const isUnpaidSince = (from: string) => sql`item.created_at >= ${from} AND item.paid_by_cns_at IS NULL`;
@@ -103,16 +105,15 @@ function addStatement(call: Call, kind: keyof typeof statementPayerKinds) {
     sql`item.created_at <= ${now} AND (item.created_at >= ${start} OR ${isUnpaidSince(firstStart ?? start)})`,
   );
   // Before the first statement, others may have claimed them: the doctor decides.
-  const waiting = firstStart
-    ? 0
-    : findUnclaimed(db, payerIds, sql`item.created_at < ${start} AND ${isUnpaidSince('')}`).length;
+  const isOlder = sql`item.created_at < ${start} AND item.created_at < ${firstStart ?? start}`;
+  const waiting = lastEnd ? 0 : findUnclaimed(db, payerIds, sql`${isOlder} AND ${isUnpaidSince('')}`).length;
   const { earlier, oldest } = db.get<{ earlier: number; oldest: string | null }>`
     SELECT count(*) FILTER (WHERE created_at < ${start}) AS earlier, min(created_at) AS oldest
     FROM invoices WHERE id IN ${sql.list(invoiceIds)}`!;
   const from = oldest && oldest < start ? oldest : start;
   const invoiceCount = invoiceIds.length;
   const logged = { otherPayerType: kind, fromAt: from, otherPayerIds: payerIds, invoiceCount };
-  if (!invoiceCount) {
+  if (!invoiceCount && !waiting) {
     logActivity(call, 'invoices', 'addCNSReleves', { ...logged, skipped: true });
     return { message: { from }, earlier, waiting };
   }

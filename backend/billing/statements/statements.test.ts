@@ -48,7 +48,6 @@ test('a statement keeps its invoices, the next takes what waits, and only what w
   const { ask, db, bill, claims, correct, effect, statements, wait } = statementPractice();
   const add = () => ask('add-cns-releves', { kind: 'tp' });
   const before = await bill(1, 400);
-  expect(await add()).toMatchObject({ message: { from: `${localDay().slice(0, 4)}-01-01` }, waiting: 1 });
   const first = await bill(1);
   expect(await add()).toEqual({ message: 'ok', earlier: 0, waiting: 1 });
   expect(await claims()).toEqual({ 1: [first] });
@@ -77,6 +76,19 @@ test('a statement keeps its invoices, the next takes what waits, and only what w
   // The doctor includes what is older than the first statement.
   await correct(1, 500, 5);
   expect(await claims()).toEqual({ 1: [before, first], 3: [late, second] });
+});
+
+test('the first statement of January is made empty, and takes last year’s invoices once its period is corrected', async () => {
+  const { ask, bill, claims, correct } = statementPractice();
+  const add = () => ask('add-cns-releves', { kind: 'tp' });
+  expect(await add()).toMatchObject({ message: { from: `${localDay().slice(0, 4)}-01-01` }, waiting: 0 });
+  const before = await bill(1, 400);
+  expect(await add()).toEqual({ message: 'ok', earlier: 0, waiting: 1 });
+  await ask('delete-cns-invoice', { id: 1 });
+  expect(await add()).toEqual({ message: 'ok', earlier: 0, waiting: 1 });
+  expect(await claims()).toEqual({ 2: [] });
+  await correct(2, 500, 0);
+  expect(await claims()).toEqual({ 2: [before] });
 });
 
 test('an invoice that has left its statement is marked there, and counts in no sum and no payment', async () => {
