@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { chartBuckets } from '#shared/billing/accounts/dashboard.ts';
 import { blankCodeLine } from '#shared/billing/act-line.ts';
 import { customInvoiceDefaults } from '#shared/billing/invoices/custom-invoices.ts';
@@ -77,6 +77,20 @@ test('dashboard, history, report and export agree to the cent', () => {
     .map((line) => line.slice(1, -1).split('";"'));
   const sum = (column: number) => rows.reduce((sum, row) => sum + Number(row[column]!.replace(',', '')), 0);
   expect([sum(8) + sum(11), sum(9), rows[0]![2]]).toEqual([44000, due, `'=1+""2""`]);
+});
+
+test('what is paid on New Year’s night stands in the accountant’s table under the new year', () => {
+  vi.stubEnv('TZ', 'Europe/Luxembourg');
+  const night = '2024-12-31 23:30:00';
+  const second = { patient_amount_2: 6000, paid_by_patient_at_2: '2025-04-01' };
+  const { db } = practiceWith({ ...deposit, ...second, created_at: night, paid_by_patient_at: night });
+  const csv = exportedReport(db, year, { accounts: [], labels: [] })!;
+  vi.unstubAllEnvs();
+  expect(csv.match(/"20\d\d-[^"]*"/g)).toEqual([
+    '"2025-01-01 00:30:00"',
+    '"2025-01-01 00:30:00"',
+    '"2025-04-01"',
+  ]);
 });
 
 test('the figures of a year stay as they are when a patient’s card is deleted', async () => {

@@ -1,5 +1,5 @@
 import Papa from 'papaparse';
-import { addDays, startOfDay } from '../../dates.ts';
+import { addDays, localMoment, parseMoment, startOfDay } from '../../dates.ts';
 import { joined } from '../../documents/people.ts';
 import { euros } from '../../money.ts';
 import { invoiceBalance, type Payment, paymentsOf } from '../payments.ts';
@@ -19,10 +19,12 @@ const columns: Record<string, (line: Line) => string | number | null | undefined
   'Patient n°': ({ invoice }) => invoice.patient_id,
   'Nom du patient': ({ invoice }) => joined(' ', invoice.surname, invoice.maiden_name),
   'Prénom du patient': ({ invoice }) => invoice.name,
-  'Date de création': ({ invoice }) => invoice.created_at,
+  'Date de création': ({ invoice }) => inLocalTime(invoice.created_at),
   'Date d’impression': ({ invoice, first }) =>
-    invoice.is_pid || first?.amount === invoice.total_amount ? invoice.created_at : invoice.mail_at,
-  'Date de paiement': ({ paidAt }) => paidAt,
+    inLocalTime(
+      invoice.is_pid || first?.amount === invoice.total_amount ? invoice.created_at : invoice.mail_at,
+    ),
+  'Date de paiement': ({ paidAt }) => inLocalTime(paidAt),
   Montant: ({ invoice }) => euros(invoice.total_amount),
   'Montant payé': ({ first }) => euros(first?.amount ?? 0),
   'Montant dû': ({ invoice }) => {
@@ -32,8 +34,14 @@ const columns: Record<string, (line: Line) => string | number | null | undefined
   'Moyen de paiement': ({ first, nameOf }) => first && nameOf(first),
   'Montant payé 2': ({ second }) => second && euros(second.amount),
   'Moyen de paiement 2': ({ second, nameOf }) => second && nameOf(second),
-  'Date de paiement 2': ({ second }) => second?.paidAt,
+  'Date de paiement 2': ({ second }) => inLocalTime(second?.paidAt),
 };
+
+/** What is paid after midnight belongs to the new day, and on New Year's night to the new year. */
+function inLocalTime(moment: string | null | undefined) {
+  const date = moment?.includes(':') ? parseMoment(moment) : null;
+  return date ? localMoment(date) : moment;
+}
 
 /** The accountant's table: the invoices paid in the period, and the unpaid ones written in it. Null if there are none. */
 export function reportCsv(
