@@ -68,6 +68,10 @@ export const accessRefusals: readonly RefusalCode[] = [
   'target_doctor_unauthorized',
 ];
 
+/** Somebody who works for some of the doctors only is told of no failure at the others. */
+export const isAccessRefusal = ({ code }: { code: string }): boolean =>
+  (accessRefusals as readonly string[]).includes(code);
+
 /**
  * Says that another doctor than the window's refused. Otherwise the window would take it for a problem of its own
  * account, and ask for a new password.

@@ -551,7 +551,7 @@ test('a colleague’s record of "Jean Paul" is asked about, and shown with its a
   expect([await texts(), await doubtful()]).toEqual([[], []]);
 });
 
-test('without the right at a colleague, nothing is written there and the colleague is named', async () => {
+test('without the right at a colleague, nothing is written there, and no failure is told', async () => {
   const [{ ask, patientId }, colleague] = [withPatient(), withColleague()];
   const { id: memoId } = await colleague.ask('add-memo', { patientId: 40, text: 'Theirs' });
   await colleague.ask('save-fixed-data-by-patient-id', { patientId: 40, data: allergy('Latex') });
@@ -570,7 +570,8 @@ test('without the right at a colleague, nothing is written there and the colleag
   expect(await ask('get-colleagues-history', { patientId })).toEqual({
     matricule,
     colleagues: [],
-    failed: [{ doctorCode, doctorName: 'Dr Médecin 20000002', code: 'missing_user_password' }],
+    failed: [],
+    isRestricted: true,
   });
 });
 

@@ -107,4 +107,6 @@ export interface OfColleagues<Data> {
   colleagues: (Origin & Data)[];
   /** The colleagues who could not be asked, each with the refusal's code or "fault". */
   failed: (Origin & { code: string })[];
+  /** Others were left out because the person has no access to their records, which may hold more. */
+  isRestricted: boolean;
 }

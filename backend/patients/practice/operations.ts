@@ -4,7 +4,7 @@ import { DoctorCode } from '../../core/data/doctor-code.ts';
 import { getDoctorName } from '../../core/data/installation.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { askWorker } from '../../core/processes/worker.ts';
-import { accessRefusals, refuse } from '../../core/refusal.ts';
+import { isAccessRefusal, refuse } from '../../core/refusal.ts';
 import { cardEdit, cardOf } from '../cards/card.ts';
 import {
   isBirthDate,
@@ -34,8 +34,7 @@ export const practiceOperations = {
       const { answers, failed } = await call.ofPractice(searchPatients, { q, limit: MOST_FOUND });
       return {
         persons: mergeFoundPatients(answers, call.doctorIfAny, call.language),
-        // A doctor at whom the person has no account hasn't failed.
-        failed: failed.filter(({ code }) => !(accessRefusals as readonly string[]).includes(code)),
+        failed: failed.filter((each) => !isAccessRefusal(each)),
         /** A doctor may have further patients whom the text fits. */
         isCut: answers.some(({ answer }) => answer.length >= MOST_FOUND),
       };
@@ -130,5 +129,8 @@ export const practiceOperations = {
 async function comparePractice(call: Call) {
   const { answers, failed } = await call.ofPractice(summarizePatients, {});
   const names = Object.fromEntries(answers.map(({ doctor }) => [doctor, getDoctorName(doctor) ?? doctor]));
-  return { ...(await comparison.keep(answers, names)), failed };
+  return {
+    ...(await comparison.keep(answers, names)),
+    failed: failed.filter((each) => !isAccessRefusal(each)),
+  };
 }

@@ -4,6 +4,7 @@ import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { getDoctorName } from '../../core/data/installation.ts';
 import { type Call, type Operation, operation } from '../../core/operation.ts';
 import { askWorker } from '../../core/processes/worker.ts';
+import { isAccessRefusal } from '../../core/refusal.ts';
 import { getDatabase } from '../../db/doctor-databases.ts';
 import { doctorDisplayName } from '../../db/doctor-name.ts';
 import { listChronicTreatmentLists } from '../fixed-data/chronic-lists.ts';
@@ -97,7 +98,7 @@ export const aggregateOperations = {
       );
       return {
         colleagues: answers.map(({ doctor, answer }) => ({ doctorCode: doctor, texts: answer })),
-        failed: failed.map(({ doctor }) => originOf(doctor)),
+        failed: failed.filter((each) => !isAccessRefusal(each)).map(({ doctor }) => originOf(doctor)),
       };
     },
   }),
@@ -133,14 +134,17 @@ export async function askColleagues<Answer>(
   read: Operation<typeof byMatricule, Answer>,
 ): Promise<OfColleagues<Answer> & { matricule: string | null }> {
   const patient = await call.ask(identity, { patientId });
-  if (!patient) return { matricule: null, colleagues: [], failed: [] };
+  if (!patient) return { matricule: null, colleagues: [], failed: [], isRestricted: false };
   const { answers, failed } = await call.ofPractice(read, patient, { colleaguesOnly: true });
   return {
     matricule: patient.matricule,
     colleagues: answers
       .map(({ doctor, answer }) => ({ ...answer, ...originOf(doctor) }))
       .sort((one, other) => one.doctorName.localeCompare(other.doctorName)),
-    failed: failed.map(({ doctor, code }) => ({ ...originOf(doctor), code })),
+    failed: failed
+      .filter((each) => !isAccessRefusal(each))
+      .map(({ doctor, code }) => ({ ...originOf(doctor), code })),
+    isRestricted: failed.some(isAccessRefusal),
   };
 }
 

@@ -51,7 +51,8 @@ function LabTrends({ patientId, item }: BlockProps) {
 
   function summary() {
     // "No result" is true only once everybody has answered.
-    if (restoring || !own.data || !others.data || others.data.failed.length) return '';
+    if (restoring || !own.data || !others.data || others.data.failed.length || others.data.isRestricted)
+      return '';
     if (!files) return t('labTrends.noResults', 'Aucun résultat de laboratoire');
     if (!models.length)
       return t('labTrends.empty', 'Aucun résultat pour les analyses suivies : {{list}}', { list });

@@ -24,7 +24,7 @@ export function OtherDoctorsFixedDataList({ patientId, item }: BlockProps) {
   const groups = useColleagueGroups(patientId, type?.id ?? 0).filter(({ entries }) => entries.length > 0);
   const { data, error } = useColleaguesFixedData(patientId);
   if (!type) return null;
-  const isComplete = !error && data?.failed.length === 0;
+  const isComplete = !error && data?.failed.length === 0 && !data.isRestricted;
   return (
     <Block
       title={t('otherFixedData.title', '{{name}} (confrères)', { name: type.name })}
