@@ -91,6 +91,31 @@ test('an outside program works at a task over HTTP, and the journal names it', a
   expect((await ask('get-mcp-state')).lastSeenAt).toBeTruthy();
 });
 
+test('a message with hundreds of calls lets others in between', async () => {
+  const { ask } = await openPractice();
+  const { address } = await ask('get-mcp-address');
+  const params = { name: 'list_ai_tasks', arguments: {} };
+  const calls = Array.from({ length: 500 }, (_, id) => ({
+    jsonrpc: '2.0',
+    id,
+    method: 'tools/call',
+    params,
+  }));
+  const started = performance.now();
+  let [last, longest, isDone] = [started, 0, false];
+  const watch = () => {
+    const now = performance.now();
+    [last, longest] = [now, Math.max(longest, now - last)];
+    if (!isDone) setImmediate(watch);
+  };
+  watch();
+  const response = await fetch(address, { method: 'POST', body: JSON.stringify(calls) });
+  const answers = (await response.json()) as { id: number }[];
+  isDone = true;
+  expect(answers.map(({ id }) => id)).toEqual(calls.map(({ id }) => id));
+  expect(longest).toBeLessThan((performance.now() - started) / 4);
+});
+
 test('a record is read when the practice’s own instruction asks for it, and the journal says what was', async () => {
   const { ask, db, doctor } = await openPractice();
   const patientId = insert(db, 'patients', {

@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { MAIN_EXECUTOR } from '#shared/tasks/main-executor.ts';
 import { DoctorCode } from '../../core/data/doctor-code.ts';
 import { getIsClient, userDataFile } from '../../core/data/installation.ts';
@@ -137,8 +138,13 @@ async function answer(request: IncomingMessage): Promise<Reply> {
   const messages = parseBody(text, request.headers['content-type'] ?? '');
   if (messages === undefined) return { status: 400, body: errorAnswer(null, -32_700, 'Parse error') };
   noteSeen(executor);
-  const answers = await Promise.all([messages].flat().map((message) => answerMessage(executor, message)));
-  const given = answers.filter((each) => each !== null);
+  const given: unknown[] = [];
+  for (const message of [messages].flat()) {
+    // A program may send thousands at once: others get their turn between two.
+    await nextTurn();
+    const answered = await answerMessage(executor, message);
+    if (answered) given.push(answered);
+  }
   if (!given.length) return { status: 202 };
   return { status: 200, body: Array.isArray(messages) ? given : given[0] };
 }
