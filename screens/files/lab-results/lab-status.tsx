@@ -1,4 +1,5 @@
 import { Badge } from '@mantine/core';
+import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
 import { text } from '../../data/text.ts';
 
@@ -7,6 +8,11 @@ const labels = new Map([
   ['Complet', text('labStatus.complete', 'Complet')],
   ['Partiel', text('labStatus.partial', 'Partiel')],
 ]);
+
+export function shownLabStatus(status: string, t: TFunction): string {
+  const label = labels.get(status);
+  return label ? t(label.key, label.french) : status;
+}
 
 interface Props {
   status?: string | null;
@@ -18,10 +24,9 @@ interface Props {
 export function LabStatus({ status, isInReport }: Props) {
   const { t } = useTranslation();
   if (!status) return null;
-  const label = isInReport ? undefined : labels.get(status);
   return (
     <Badge flex="none" c="var(--mantine-color-text)" color={status === 'Complet' ? 'green' : 'orange'}>
-      {label ? t(label.key, label.french) : status}
+      {isInReport ? status : shownLabStatus(status, t)}
     </Badge>
   );
 }

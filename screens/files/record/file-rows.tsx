@@ -10,6 +10,7 @@ import { fileUrl, useRequest, WindowDoctor } from '../../data/operations.ts';
 import type { HistoryItem, HistoryLine, HistoryRows, RowHost } from '../../record/history/history-kind.ts';
 import { useRecordSettings } from '../../record/layout/record-layout.ts';
 import { NamedIcon } from '../../ui/forms/named-icon.tsx';
+import { shownLabStatus } from '../lab-results/lab-status.tsx';
 import { useFileLabels } from '../labels.ts';
 import { effectiveType, imageTypes } from '../preview/viewers.ts';
 import { type DocumentView, displayTitle } from '../stored/stored-document.ts';
@@ -30,7 +31,7 @@ export const fileRows: HistoryRows<PatientFile> = {
         categories: ['otherFiles', ...(file.content_type ? [labelCategory(file.content_type)] : [])],
         title: displayTitle(file) || file.name || undefined,
         marks: [
-          ...(file.regibox_examination_status ? [file.regibox_examination_status] : []),
+          ...(file.regibox_examination_status ? [shownLabStatus(file.regibox_examination_status, t)] : []),
           ...(file.uploaded_at ? [t('prescriptionRow.inPatientApp', 'dans l’application du patient')] : []),
         ],
         lines: () => [...(file.description ? [{ text: file.description }] : []), ...searchedLines(file, t)],
