@@ -211,3 +211,26 @@ test('a text stays with its patient, and a killed back end loses at most the las
   await shows(again, 'Appendicectomie');
   await shows(await openRecord('müller'), 'Angine');
 });
+
+test('who types on while the next record opens writes into that one', async () => {
+  const page = await openRecord('müller');
+  const openNext = async (name: string) => {
+    await page.focus(field('Allergies'));
+    await chord(page, 'k');
+    await page.waitForSelector('[role=dialog] input:focus');
+    await page.keyboard.type(name);
+    await page.waitForSelector(`[role=option] ::-p-text(${name})`);
+    await page.keyboard.press('Enter');
+  };
+  await openNext('Reuter');
+  await page.keyboard.type('Toux');
+  await page.waitForSelector('[data-patient-header="2"]');
+  await shows(page, 'Toux');
+
+  await openNext('Müller');
+  await page.waitForSelector('[role=dialog] button:focus');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Otite');
+  await page.waitForSelector('[data-patient-header="1"]');
+  await shows(page, 'Otite');
+});

@@ -5,8 +5,9 @@ import { notifyError } from '../data/notifications.ts';
 import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../data/operations.ts';
 import { usePermission } from '../shell/context.ts';
 import { useExtensions } from '../shell/extensions.tsx';
+import { bufferTypeAhead } from '../ui/forms/type-ahead.ts';
 import { recordReads } from './extension-points.ts';
-import { RECORD_PATH, useOpenPatientsSlice } from './open/open-patients.ts';
+import { RECORD_PATH, useOpenPatients, useOpenPatientsSlice } from './open/open-patients.ts';
 
 /** A patient's card as it is stored. */
 export type Patient = NonNullable<AnswerOf<'get-patient'>>;
@@ -40,14 +41,18 @@ export function useOpenPatient(): (patientId: number, options?: { inNewTab?: boo
   const doctor = use(WindowDoctor);
   const reads = useExtensions(recordReads);
   const mayReadRecord = usePermission('patients.profile');
+  const patients = useOpenPatients();
   return async (patientId, { inNewTab } = {}) => {
     const choice = ++lastChoice;
+    const isOnScreen = location.pathname === RECORD_PATH && patients.state.activeId === patientId;
+    const stopBuffering = isOnScreen ? undefined : bufferTypeAhead();
     try {
       const card = fetchAnswer('get-patient', { id: patientId }, doctor);
       if (mayReadRecord) for (const read of reads) read(patientId, doctor);
       await card;
       if (choice === lastChoice) await navigate(RECORD_PATH, { state: { patientId, inNewTab } });
     } catch (error) {
+      stopBuffering?.();
       notifyError(error);
     }
   };

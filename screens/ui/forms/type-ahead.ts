@@ -2,13 +2,31 @@ const MAX_WAIT_MS = 10_000;
 
 /**
  * Call it when a shortcut leads to another page. What is typed before that page has the focus goes into its first
- * field, and never into the page that is being left, which may be another patient's.
+ * field, and never into the page that is being left, which may be another patient's. Returns a function that stops it.
  */
-export function bufferTypeAhead(): void {
-  const { replay, stop, signal } = bufferKeys(() => true);
-  window.addEventListener('focusin', () => replay(), { capture: true, signal });
+export function bufferTypeAhead(): () => void {
+  const { keys, replay, stop, signal } = bufferKeys(() => true);
+  // A dialog that closes returns the focus to the page that is being left.
+  const left = new Set<EventTarget | null>(document.querySelectorAll('main *'));
+  const onFocus = ({ target }: FocusEvent) => {
+    if (left.has(target)) return;
+    // The Enter that led here may have been pressed twice, and no text begins with an empty line.
+    if (target instanceof HTMLTextAreaElement) while (keys[0] === 'Enter') keys.shift();
+    void replay();
+  };
+  window.addEventListener('focusin', onFocus, { capture: true, signal });
   window.addEventListener('pointerdown', stop, { capture: true, signal });
   setTimeout(stop, MAX_WAIT_MS);
+  return stop;
+}
+
+/** Does the same once a question has been answered, unless keys are being kept already. */
+export function bufferAfterQuestion(): void {
+  if (current?.signal.aborted === false) return;
+  // The page only takes the focus if nobody has it.
+  const focused = document.activeElement;
+  if (focused instanceof HTMLElement && focused.closest('[role=dialog]')) focused.blur();
+  bufferTypeAhead();
 }
 
 /**
@@ -69,7 +87,7 @@ function bufferKeys(isBuffered: (event: KeyboardEvent) => boolean) {
     if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
   };
   window.addEventListener('keydown', onKeyDown, { capture: true, signal });
-  return { replay, replayAtOnce, stop, signal };
+  return { keys, replay, replayAtOnce, stop, signal };
 }
 
 function isTyping({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {

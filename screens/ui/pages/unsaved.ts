@@ -10,6 +10,7 @@ import {
   useRef,
 } from 'react';
 import { type Location, useBlocker } from 'react-router';
+import { bufferAfterQuestion } from '../forms/type-ahead.ts';
 import { confirm } from './confirm.tsx';
 
 /** The forms with typed work that only their own button saves, and whether it is still there. */
@@ -179,7 +180,11 @@ export function useUnsavedGuard(): void {
     return !isCleared && (isUnsaved() || [...guards.values()].some((isNeeded) => isNeeded(leaving)));
   });
   // A later navigation replaces the blocked one, and the last choice wins.
-  const settle = useEffectEvent((mayLeave: boolean) => (mayLeave ? blocker.proceed?.() : blocker.reset?.()));
+  const settle = useEffectEvent((mayLeave: boolean) => {
+    if (!mayLeave) return blocker.reset?.();
+    if (blocker.location?.state?.patientId) bufferAfterQuestion();
+    blocker.proceed?.();
+  });
   const isBlocked = blocker.state === 'blocked';
   useEffect(() => {
     if (isBlocked)
