@@ -34,7 +34,7 @@ export const operationsForWindows: Operations = {
 function readersOfChanges() {
   const readers: Partial<Record<ChangeKind, { name: string; spansDoctors: boolean }[]>> = {};
   for (const [name, { reads = [], route, others }] of Object.entries(ofFeatures)) {
-    const reader = { name, spansDoctors: isLocal(route) || others === true };
+    const reader = { name, spansDoctors: isLocal(route) || !!others };
     for (const kind of [reads].flat()) readers[kind] = [...(readers[kind] ?? []), reader];
   }
   return readers;

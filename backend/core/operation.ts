@@ -159,9 +159,10 @@ interface Declaration<Shape extends z.ZodRawShape, Answer> {
   reads?: ChangeKind | readonly ChangeKind[];
   /**
    * The operation also reads or writes other doctors' data. A client then sends its credentials for them, and screens
-   * refetch after those doctors' changes too.
+   * refetch after those doctors' changes too. An import at any of them holds the call up if it writes. With "asked", it
+   * writes to them by `call.ask` alone, so that only the inner call waits.
    */
-  others?: true;
+  others?: true | 'asked';
   /** The HTTP status and body of refusals that other programs expect in a fixed form. */
   refusals?:
     | Readonly<Record<string, readonly [status: number, body: object]>>

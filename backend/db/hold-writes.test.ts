@@ -66,6 +66,38 @@ test('during an import the doctor’s own calls wait and succeed, a colleague’
   expect(await waiting).toBe('database_missing');
 });
 
+test('what reaches the held doctor only by asking him waits for his import there, and nowhere else', async () => {
+  const { doctor } = testPractice();
+  const { ask, db, doctor: colleague } = addDoctor();
+  const patientId = db.run`INSERT INTO patients (title, name, surname, address, matricule)
+    VALUES ('', 'Jos', 'Thill', '', 1962110754321)`.id;
+  const done: string[] = [];
+  const asking = operation('PUT asking', {
+    ...{ needs: 'user', others: 'asked' },
+    async run(_, call) {
+      done.push('own');
+      await call.ask(
+        operation('PUT asked', { needs: 'user', run: () => void done.push('asked') }),
+        {},
+        doctor,
+      );
+    },
+  });
+  let waiting: Promise<unknown> | undefined;
+  await holdWrites([doctor], async () => {
+    waiting = runOperation(asking, {}, { window: 'w', address: null, doctor: colleague, password: null });
+    await ask('update-auto-saving', { patientId, consultation_data_type_id: 1, text: 'Toux' });
+    await ask('save-fixed-data-by-patient-id', {
+      patientId,
+      data: [{ fixed_data_type_id: 3, text: 'Latex' }],
+    });
+    expect(db.value`SELECT text FROM fixed_data`).toBe('Latex');
+    expect(done).toEqual(['own']);
+  });
+  await waiting;
+  expect(done).toEqual(['own', 'asked']);
+});
+
 test('of two imports into one database, the second waits for the first, and another doctor’s goes on', async () => {
   const { doctor, db } = testPractice();
   const colleague = addDoctor();

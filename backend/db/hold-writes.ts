@@ -76,8 +76,8 @@ export const nextHold = (doctor: DoctorCode): Promise<void> | undefined =>
 interface Writing {
   name: string;
   doctor: DoctorCode | null;
-  /** It may also write to colleagues' databases. */
-  others?: boolean;
+  /** It may also write to colleagues' databases: itself or, if "asked", by calls that wait there. */
+  others?: boolean | 'asked';
 }
 interface Write extends Writing {
   /** The same object for a call and all that it calls. */
@@ -94,7 +94,7 @@ const writes = new Set<Write>();
 const current = new AsyncLocalStorage<Write>();
 
 const concerns = ({ doctors }: Hold, { doctor, others }: Writing): boolean =>
-  others || (doctor !== null && doctors.includes(doctor));
+  others === true || (doctor !== null && doctors.includes(doctor));
 
 const runningFor = (hold: Hold): Write[] => [...writes].filter((write) => concerns(hold, write));
 

@@ -176,7 +176,7 @@ export const consultationOperations = {
   }),
   'update-auto-saving': operation('PUT auto-savings/patient/:patientId', {
     needs,
-    others: true,
+    others: 'asked',
     input: {
       ...byPatient,
       text: z.union([z.string(), z.array(z.unknown())]).nullish(),

@@ -81,7 +81,7 @@ async function saveAtHome(
 
 export const saveFixedData = operation('PUT fixed-data/patient-id/:patientId', {
   needs,
-  others: true,
+  others: 'asked',
   refusals: invalidPatient,
   input: { ...byPatient, data: saveItems },
   run: ({ patientId, data }, call): Promise<FixedDataSaveResult> => saveAtHome(call, patientId, data),
@@ -89,7 +89,7 @@ export const saveFixedData = operation('PUT fixed-data/patient-id/:patientId', {
 
 const saveByMatricule = operation('PUT fixed-data/patient/:matricule', {
   needs,
-  others: true,
+  others: 'asked',
   input: { ...byMatricule, data: saveItems },
   run: (input, call) => saveAtHome(call, requirePatientOf(call.db, input), input.data),
 });
@@ -119,7 +119,7 @@ async function restoreAtHome(
 
 const restore = operation('POST fixed-data/restore', {
   needs,
-  others: true,
+  others: 'asked',
   refusals: badRequest('historyId is required'),
   /** Without `typeId`, the entry is one of the patient's home. */
   input: { historyId: field.rowId, patientId: field.rowId.nullish(), typeId: field.rowId.optional() },
