@@ -52,4 +52,6 @@ export interface ExportSummary {
   /** Of the missing ones, those that a restore is bringing back. */
   filesRestoring: number;
   templatesCount: number;
+  /** HealthNet sessions that stay, because they are still to be billed or their memo is still to be sent. */
+  sessionsToBill: number;
 }

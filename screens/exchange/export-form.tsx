@@ -185,7 +185,7 @@ function Summary({
   return (
     <Section title={t('dataExchange.summary', 'Ce qui partira')}>
       <Answered by={summary}>
-        {({ categoryCounts, filesCount, filesBytes, filesMissing, filesRestoring }) => (
+        {({ categoryCounts, filesCount, filesBytes, filesMissing, filesRestoring, sessionsToBill }) => (
           <>
             <CountsTable
               columns={[t('dataExchange.entries', 'Éléments')]}
@@ -209,6 +209,15 @@ function Summary({
                       number: filesMissing,
                     })}
               </Text>
+            )}
+            {sessionsToBill > 0 && (
+              <Alert color="yellow">
+                {t(
+                  'dataExchange.sessionsToBill',
+                  'Séances HealthNet qui restent ici, et qui compteront ailleurs comme non faites : {{number}}. Facturez-les et envoyez leurs mémoires à la CNS avant d’exporter.',
+                  { number: sessionsToBill },
+                )}
+              </Alert>
             )}
           </>
         )}

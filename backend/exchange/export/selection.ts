@@ -12,7 +12,7 @@ import { type Database, type DoctorData, type Sql, sql } from '../../core/databa
 import { reportAlive } from '../../core/processes/process.ts';
 import { refuse } from '../../core/refusal.ts';
 import { findStoredFile } from '../../files/files.ts';
-import { type ExchangeCatalog, type ExchangeTableSpec, stampOf } from '../catalogue.ts';
+import { type ExchangeCatalog, type ExchangeTableSpec, liveRowConditions, stampOf } from '../catalogue.ts';
 import { ExchangeIdResolver } from '../identities.ts';
 import { lastExportTime } from '../log.ts';
 import { SelectedRows } from '../selected-rows.ts';
@@ -95,7 +95,20 @@ export function selectExportRows(
     ...sizesOf(files),
     filesRestoring: 0,
     templatesCount: templates.length,
+    sessionsToBill: countSessionsToBill(db, catalog, chosen),
   };
+}
+
+/** Two places would bill them, so they stay. Elsewhere they count as not held. */
+function countSessionsToBill(
+  db: Database,
+  catalog: ExchangeCatalog,
+  chosen: readonly ExchangeTableSpec[],
+): number {
+  const spec = chosen.find(({ name }) => name === 'cns_sessions');
+  if (!spec?.where) return 0;
+  const isLive = liveRowConditions({ ...spec, where: undefined }, catalog);
+  return db.value<number>`SELECT count(*) FROM cns_sessions WHERE ${isLive} AND (${spec.where}) IS NOT TRUE`!;
 }
 
 function selectRows(

@@ -586,6 +586,8 @@ test('each memo of a dietitian with two places is sent by one, and gets its own 
   await home.ask('send-healthnet-billing');
   // The first place has taken this month's reference.
   const { fileId } = await second.ask('send-healthnet-billing');
+  const left = [await exportTo(path, home), await exportTo(path, second)];
+  expect(left.map(({ preview }) => preview.sessionsToBill)).toEqual([0, 2]);
   await exchange();
   expect(Object.keys(paid(home))).toEqual([String(first.number)]);
 
