@@ -98,7 +98,7 @@ export const healthnet = defineFeature({
     'healthnet:notFound': text('healthNet.errors.notFound', 'Cet élément n’existe plus.'),
     'healthnet:matricule': text(
       'healthNet.errors.matricule',
-      'Le matricule du patient doit avoir 13 chiffres. {{detail}}',
+      'Il manque le matricule sur la fiche du patient. {{detail}}',
     ),
     'healthnet:executantCode': text(
       'healthNet.errors.executantCode',

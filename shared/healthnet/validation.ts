@@ -1,5 +1,6 @@
 import { isAccidentNumber } from '../billing/accident.ts';
 import { validatePrescriberCode } from '../doctors/provider-code.ts';
+import { isGeneratedMatricule, isPlaceholder } from '../patients/matricule.ts';
 import type { HealthNetConfig } from './config.ts';
 import type { OrdonnanceRecord } from './records.ts';
 
@@ -83,7 +84,11 @@ export function validateTitre(
   });
 }
 
-export const isMatricule = (matricule: string): boolean => matricule.replace(/\D/g, '').length === 13;
+/** Whether the CNS can know a person by this number. One that was made up for a card doesn't count. */
+export function isMatricule(matricule: string): boolean {
+  const digits = matricule.replace(/\D/g, '');
+  return digits.length === 13 && !isGeneratedMatricule(digits) && !isPlaceholder(digits);
+}
 
 const hasActs = ({ actes }: Pick<OrdonnanceRecord, 'actes'>) => actes.some(({ count }) => count > 0);
 

@@ -44,6 +44,17 @@ test('sessions are billed once, in the order of their acts, at the rate of the t
   expect(await bill(sessionIds)).toMatchObject({ number: 2, lines: { length: 3 } });
 });
 
+test.each(['1985031500017', '9999999900017'])(
+  'a patient without a matricule, whose card has %s instead, pays himself',
+  async (matricule) => {
+    const { ask, db, ordonnanceId, sessionIds } = await heldCourse();
+    db.run`UPDATE patients SET matricule = ${matricule} WHERE id = 1`;
+    const bill = (mode: 'TP' | 'PD') => ask('create-healthnet-memo', { ordonnanceId, sessionIds, mode });
+    await expect(bill('TP')).rejects.toMatchObject({ code: 'healthnet:matricule' });
+    expect(await bill('PD')).toMatchObject({ lines: { length: 3 } });
+  },
+);
+
 test('editing a memo moves its sessions too, and frees what is taken out', async () => {
   const { ask, ordonnanceId, sessionIds } = await heldCourse();
   const { id, lines } = await ask('create-healthnet-memo', { ordonnanceId, sessionIds, mode: 'TP' });

@@ -23,6 +23,7 @@ import type {
   OrdonnanceRecord,
 } from '#shared/healthnet/records.ts';
 import { firstSessionProblem } from '#shared/healthnet/sessions.ts';
+import { isMatricule } from '#shared/healthnet/validation.ts';
 import { cents } from '#shared/money.ts';
 import { actPrices } from '../../billing/billing.ts';
 import { type Columns, type Database, type DoctorData, insert, sql, update } from '../../core/database.ts';
@@ -140,7 +141,10 @@ export function createMemoFromSessions(
     const ofPatient = ordonnancesOfPatient(db, course.patientId);
     if (firstSessionProblem(course, chosen, ofPatient, today, config)) refuseHealthNet('memoBlocked');
     if (mode === 'TP' && chosen.every(({ isIndemnity }) => isIndemnity)) refuseHealthNet('memoMode');
-    const taux = rateOf(course, matriculeOf(db, course.patientId), config);
+    const matricule = matriculeOf(db, course.patientId);
+    // Later it would hold up the whole month's billing file.
+    if (mode === 'TP' && !isMatricule(matricule)) refuseHealthNet('matricule');
+    const taux = rateOf(course, matricule, config);
     const lines = chosen.map((session) => lineOf(session, taux, prices));
     if (payment.paidAt)
       checkPaymentDay(
@@ -217,6 +221,7 @@ export function rebillMemo(
   const { db } = here;
   return db.transaction(() => {
     const { memo, course } = requireContested(db, id);
+    if (!isMatricule(matriculeOf(db, memo.patientId))) refuseHealthNet('matricule');
     const [config, prices, today] = [healthNetConfig(), actPrices(db), localDay()];
     const contested = contestedLines(memo);
     const lines = corrected.map(({ lineId, date, code }): NewLine => {

@@ -9,7 +9,7 @@ import { type Text, text } from '../../data/text.ts';
 
 const problems: Record<OrdonnanceProblem, Text> = {
   scan: text('healthNet.validation.scan', 'Scannez l’ordonnance : la CNS la demande.'),
-  matricule: text('healthNet.validation.matricule', 'Le matricule du patient doit avoir 13 chiffres.'),
+  matricule: text('healthNet.validation.matricule', 'Il manque le matricule sur la fiche du patient.'),
   required: text('healthNet.validation.required', 'À compléter'),
   future: text('healthNet.validation.future', 'Cette date est dans le futur.'),
   prescriberCode: text(
