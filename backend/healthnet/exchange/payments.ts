@@ -1,11 +1,12 @@
 import { groupBy } from '#shared/group-by.ts';
 import { inEuros } from '#shared/healthnet/amounts.ts';
-import { cnsLines } from '#shared/healthnet/memo-state.ts';
+import { cnsLines, contestedLines } from '#shared/healthnet/memo-state.ts';
 import { type InvoiceResult, type MemoReply, paidLines } from '#shared/healthnet/paid-lines.ts';
 import type { ExtraKind, HealthNetExtras } from '#shared/healthnet/records.ts';
 import { type Cents, cents } from '#shared/money.ts';
 import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
+import { deleteMemo, requireMemo } from '../memos/memos.ts';
 import { queryCnsMemos } from '../records/memos.ts';
 import { providerCode } from '../records/people.ts';
 import { hasLeft, isResult } from './file-memos.ts';
@@ -33,6 +34,19 @@ export function settlePayments({ db, doctor }: DoctorData, numbers: readonly num
   for (const patientId of new Set(memos.map((memo) => memo.patientId))) {
     announce('healthnet', doctor, { patientId });
   }
+  dropNeedlessRebills({ db, doctor }, numbers);
+}
+
+/** The CNS may pay the rest of a memo after all, while the one that asks for it again hasn't left yet. */
+function dropNeedlessRebills(here: DoctorData, numbers: readonly number[]): void {
+  const paid = queryCnsMemos(here.db, sql`number IN ${sql.list(numbers)} AND rebilled = 1`).filter(
+    (memo) => !contestedLines(memo).length,
+  );
+  const again = queryCnsMemos(
+    here.db,
+    sql`mode = 'TP' AND rebill_of IN ${sql.list(paid.map(({ id }) => id))}`,
+  );
+  for (const { id } of again) if (requireMemo(here.db, id).now.isEditable) deleteMemo(here, id);
 }
 
 /**

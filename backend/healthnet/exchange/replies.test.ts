@@ -209,6 +209,37 @@ test('a correction that comes under two names counts once, also when later ones 
   expect(memos[0]!.lines.map(({ paid }) => paid)).toEqual([44, 35]);
 });
 
+test.each([
+  ['waits is deleted', false, 0],
+  ['has left stays', true, 44],
+])('a memo that asks the CNS again and %s if it pays the first one after all', async (_, hasLeft, asked) => {
+  const { ask, cns, billed } = await exchangePractice({ pays: () => 0 });
+  const { id, patientId, number, lines } = await billed(1, [8]);
+  const exchange = async () => {
+    await ask('send-healthnet-billing');
+    cns.answerAll();
+    await ask('run-healthnet-exchange');
+  };
+  await exchange();
+  const [line] = lines;
+  await ask('rebill-healthnet-memo', {
+    id,
+    lines: [{ lineId: line!.id, date: line!.date, code: line!.code }],
+  });
+  if (hasLeft) await exchange();
+  writeFileSync(
+    join(cns.folder, 'F39000012202601_DIE_RETFAC_01_20270110_2026-01X.XML'),
+    `<retourFacturation><fichierFacturation><referenceFichierFacturation>X</referenceFichierFacturation>
+      </fichierFacturation><ajouts><facture><referenceFacture>${number}</referenceFacture>
+      <montantNetPaye>44</montantNetPaye></facture></ajouts></retourFacturation>`,
+  );
+  expect(await ask('run-healthnet-exchange')).toMatchObject({ received: 1 });
+  const { memos } = await ask('get-healthnet-patient', { patientId });
+  expect(memos.find((memo) => memo.id === id)).toMatchObject({ rebilled: hasLeft, lines: [{ paid: 44 }] });
+  const again = memos.filter((memo) => memo.rebillOf === id && !memo.deletedAt);
+  expect(again.reduce((sum, memo) => sum + memo.lines[0]!.net, 0)).toBe(asked);
+});
+
 test('in an association, only the replies to this member change what he was paid, also after he has left', async () => {
   const { ask, cns, server, billed } = await exchangePractice();
   const connect = (associationCode: string) =>
