@@ -7,6 +7,7 @@ import { SerialQueue } from '../../core/processes/queue.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { refusalDuringCall } from '../../db/database-file.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
+import { runWrite } from '../../db/hold-writes.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
 import { connect, loginOf } from './connect.ts';
 import { connectionRow, isAssociationShared } from './connection.ts';
@@ -93,13 +94,15 @@ function record({ db, doctor }: DoctorData, error: string | null): void {
   }
 }
 
-/** For the doctors whose databases are here. */
+/** For the doctors whose databases are here. A run and an import wait for each other: what left must be noted. */
 export async function runScheduledHealthNetExchange(): Promise<void> {
   if (getIsClient()) return;
   for (const doctor of heldDoctors()) {
     if (isDoctorArchived(doctor)) continue;
     try {
-      await runHealthNetExchange({ doctor, db: databaseOf(doctor) });
+      await runWrite({ name: 'healthnet-exchange', doctor }, () =>
+        runHealthNetExchange({ doctor, db: databaseOf(doctor) }),
+      );
     } catch (error) {
       console.error('[healthnet] scheduled exchange failed:', error);
     }
