@@ -169,7 +169,9 @@ export function saveReport(
     const { reports } = requireCourse(here.db, id);
     const stored = { values: reports[kind] ?? {} };
     const { values } = { ...stored, ...mergeEdit(stored, edit) };
-    return changeCourse(here, id, { reports: JSON.stringify({ ...reports, [kind]: values }) });
+    // An emptied text isn't sent. Unless it is stored as empty, the report proposes it again.
+    const saved = { diag: '', assoc: '', ...values };
+    return changeCourse(here, id, { reports: JSON.stringify({ ...reports, [kind]: saved }) });
   });
 }
 
