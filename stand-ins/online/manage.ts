@@ -14,6 +14,18 @@ const languages = [
   { id: 4, name: 'English' },
 ];
 
+/** What a practice tells its patients. */
+const practiceFields =
+  `name phoneNumber website street houseNumber postalCode city country addressDetails
+  description latitude longitude accessibility workingHours`.split(/\s+/);
+
+const incomplete = Symbol('incomplete');
+/** A change must hold every field that the record has. */
+const replaceFields = (record: Record<string, unknown>, sent: Record<string, unknown>, fields: string[]) =>
+  fields.some((field) => field in record && sent[field] === undefined)
+    ? incomplete
+    : Object.assign(record, sent);
+
 interface Profile {
   details: Record<string, unknown>;
   specialities: { specialityId: number; isPrimary: boolean }[];
@@ -53,6 +65,7 @@ export function manageRoutes(backend: Backend): Routes {
       if (practice && !agenda.practices.some((row) => row.id === Number(practice) && worksAt(doctor, row)))
         return refusal(404, 'Practice not found', 'not_found');
       const answered = await answer(request, doctor);
+      if (answered === incomplete) return refusal(400, 'A required field is missing');
       return answered === undefined ? refusal(404, 'Not found', 'not_found') : json(answered);
     };
   const worksAt = (doctor: RegisteredDoctor, practice: AgendaRow) =>
@@ -89,9 +102,11 @@ export function manageRoutes(backend: Backend): Routes {
 
   return {
     'GET /calendar/manage/practices/:practice': own(practiceOf),
-    'PUT /calendar/manage/practices/:practice': own((request) =>
-      Object.assign(practiceOf(request)!, bodyOf(request)),
-    ),
+    'PUT /calendar/manage/practices/:practice': own((request) => {
+      const { practiceName, ...fields } = bodyOf(request);
+      const sent = { name: practiceName, ...fields };
+      return replaceFields(practiceOf(request)!, sent, practiceFields);
+    }),
     'GET /calendar/manage/practices/:practice/persons': own((request) =>
       agenda.persons.filter(ofPractice(request)).map(({ id, name }) => ({ id, fullName: name })),
     ),
@@ -144,9 +159,10 @@ export function manageRoutes(backend: Backend): Routes {
     }),
 
     'GET /calendar/manage/doctor': own((_, doctor) => profileOf(doctor).details),
-    'PUT /calendar/manage/doctor': own((request, doctor) =>
-      Object.assign(profileOf(doctor).details, bodyOf(request)),
-    ),
+    'PUT /calendar/manage/doctor': own((request, doctor) => {
+      const { details } = profileOf(doctor);
+      return replaceFields(details, bodyOf(request), Object.keys(details));
+    }),
     'GET /calendar/manage/doctor/specialities': own((_, doctor) => profileOf(doctor).specialities),
     'PUT /calendar/manage/doctor/specialities': own((request, doctor) => {
       profileOf(doctor).specialities = bodyOf(request).specialities;

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Fields } from '#shared/changes.ts';
+import { asObject } from '#shared/json.ts';
 import { mapService } from '#stand-ins/map.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
 import { dispatch } from '../../app/dispatch.ts';
@@ -14,7 +15,7 @@ async function onlinePractice() {
   agenda.practices.push({
     id: 4,
     doctorId: 1,
-    practiceName: 'Cabinet',
+    name: 'Cabinet',
     latitude: 49.6,
     accessibility: ['lift'],
   });
@@ -77,6 +78,7 @@ test('two people edit a practice or a profile, and what the service knows beyond
     { description: {}, website: null },
   );
   expect(practice).toMatchObject({
+    name: 'Cabinet',
     description: { fr: 'Bienvenue', de: 'Willkommen', pt: 'Bem-vindo' },
     accessibility: ['parking', 'elevator', 'lift'],
     workingHours: week({ 1: [slot], 4: [slot] }),
@@ -93,8 +95,9 @@ test('a profile is changed field by field', async () => {
     Awards: { fr: 'Prix' },
     Hobbies: { fr: 'Vélo' },
   };
-  const stored = () => askOnlineAgenda(doctor, 'GET calendar/manage/doctor');
-  await askOnlineAgenda(doctor, 'PUT calendar/manage/doctor', { json: { description: texts } });
+  const stored = async () => asObject(await askOnlineAgenda(doctor, 'GET calendar/manage/doctor'));
+  const profile = { ...(await stored()), description: texts };
+  await askOnlineAgenda(doctor, 'PUT calendar/manage/doctor', { json: profile });
   await doctor.ask('update-agenda-doctor', { firstName: 'Anne' });
   expect(await stored()).toMatchObject({ firstName: 'Anne', description: texts });
   await doctor.ask('update-agenda-doctor', {

@@ -3,7 +3,7 @@ import { accessibilityKeys, type DescriptionPart, descriptionParts } from '#shar
 import { encodeReasonName, type TranslatedText } from '#shared/agenda/reasons.ts';
 import { hasText } from '#shared/agenda/translated-text.ts';
 import type { Fields } from '#shared/changes.ts';
-import { asArray } from '#shared/json.ts';
+import { asArray, asObject } from '#shared/json.ts';
 import { languages } from '#shared/languages.ts';
 import { editInput, mergeEdit } from '../../core/calls/edit.ts';
 import { filled, flag, listOf, oneOf, rowId, shortText } from '../../core/calls/fields.ts';
@@ -30,6 +30,8 @@ interface ManageCall<Shape extends z.ZodRawShape, Answer> {
   body?(input: Parsed<Shape>): object;
   /** For an edit: returns the fields to send, from what the same path answers now. */
   edit?(stored: unknown, input: Fields & z.input<z.ZodObject<typeof editInput>>): Fields;
+  /** Where the service expects the whole record: the fields that go back with an edit, as they came. */
+  whole?: object;
   status?: 201 | 204;
   seconds?: number;
   /**
@@ -47,7 +49,7 @@ function manageCall<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
     | [Exclude<HttpRoute, Creating>, ManageCall<Shape, Answer>]
     | [HttpRoute, ManageCall<Shape, Answer> & ({ creates: unknown } | { ifLost: IfLost })]
 ): Operation<Shape, Answer> {
-  const { answer, body, edit, creates, ifLost = 'tell', seconds = 30, ...declaration } = declared;
+  const { answer, body, edit, whole = {}, creates, ifLost = 'tell', seconds = 30, ...declaration } = declared;
   const [method, path] = route.split(' ') as ['GET' | 'POST' | 'PUT' | 'DELETE', string];
   const isRead = method === 'GET' || ifLost === 'read';
   return operation<Answer, Shape>(route, {
@@ -71,7 +73,8 @@ function manageCall<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
     const stored = edit && (await askOnlineAgenda(call, `GET ${place}`, { isForChange: true }));
     const changes = edit?.(stored, rest);
     if (changes && !Object.keys(changes).length) return answer.parse(stored);
-    const json = method === 'GET' || method === 'DELETE' ? undefined : (changes ?? body?.(input) ?? rest);
+    const edited = changes && { ...fieldsOf(stored, whole), ...changes };
+    const json = method === 'GET' || method === 'DELETE' ? undefined : (edited ?? body?.(input) ?? rest);
     const ask = async (ifLost: IfLost) => {
       const request = { json, timeoutMs: seconds * 1000, ifLost };
       const answered = await askOnlineAgenda(call, `${method} ${place}`, request);
@@ -93,6 +96,15 @@ function manageCall<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
       },
     );
   }
+}
+
+function fieldsOf(stored: unknown, fields: object): Fields {
+  const record = asObject(stored);
+  // A practice is answered with its name as `name`.
+  const known: Fields = { practiceName: record.name, ...record };
+  return Object.fromEntries(
+    Object.keys(fields).flatMap((field) => (known[field] === undefined ? [] : [[field, known[field]]])),
+  );
 }
 
 /** Other programs expect these words for an id that can't be one. */
@@ -169,6 +181,7 @@ const practiceCalls = {
   'update-agenda-practice': manageCall('PUT calendar/manage/practices/:practiceId', {
     input: { practiceId, ...z.object(practiceFields).partial().shape, ...editInput },
     edit: (stored, changes) => editOf(stored, records.practice.parse(stored), changes),
+    whole: practiceFields,
     answer: records.practice,
   }),
   'agenda-practice-staff': manageCall('GET calendar/manage/practices/:practiceId/persons', {
@@ -258,6 +271,7 @@ const doctorCalls = {
       const kept = Object.entries(description).filter(([part]) => !isCleared(part));
       return { ...profile, description: Object.fromEntries(kept) };
     },
+    whole: profileFields,
     answer: nothing,
   }),
   'agenda-doctor-specialities': manageCall('GET calendar/manage/doctor/specialities', {

@@ -222,6 +222,10 @@ test('persons, hours, reasons and leaves are kept by the service', async () => {
   ]);
   const shared = await ask('update-agenda-reason', { id: reason.id, personIds: [nurse.id, person.id] });
   expect(shared).toMatchObject({ reasonName: { fr: 'Vaccin' }, persons: [{}, {}] });
+  expect(await ask('update-agenda-reason', { id: reason.id, durationMinutes: 25 })).toMatchObject({
+    ...{ reasonName: { fr: 'Vaccin' }, durationMinutes: 25 },
+    persons: [{}, {}],
+  });
 });
 
 test('what the service refuses reaches the user in his words, or in its own', async () => {

@@ -123,11 +123,20 @@ export async function updateOnlineReason(
   id: number,
   { personIds, ...changes }: Parsed<typeof reasonChanges>,
 ): Promise<AppointmentReason> {
-  // The service expects the whole reason, or nothing.
-  const isEdited = Object.values(changes).some((value) => value !== undefined);
-  const edit = () => writer(here, readReason).change(`PUT ${REASONS}/${id}`, { json: inLanguages(changes) });
+  const given = Object.entries(inLanguages(changes)).filter(([, value]) => value !== undefined);
+  /** The service expects the whole reason. */
+  const edit = async () => {
+    const listed = readList(await askOnlineAgenda(here, `GET ${REASONS}`, { isForChange: true }), readReason);
+    const {
+      id: _,
+      persons,
+      ...stored
+    } = listed.find((reason) => reason.id === id) ?? refuse('agenda_reason_missing');
+    const json = { ...stored, ...Object.fromEntries(given) };
+    return writer(here, readReason).change(`PUT ${REASONS}/${id}`, { json });
+  };
   if (!personIds) return edit();
-  if (isEdited) await edit();
+  if (given.length) await edit();
   return setPersons(here, id, personIds);
 }
 
