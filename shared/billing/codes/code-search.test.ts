@@ -20,3 +20,11 @@ test.each([
 ])('%j finds %j', (typed, found) => {
   expect(searchCodes(codes, typed).map(({ code }) => code)).toEqual(found);
 });
+
+test('a dentist’s own acts come first where words are typed, and a typed code finds the same for everybody', () => {
+  const dental = { code: 'DC1', desc: 'Consultation', coefficient: '1', nomenclatureNo: '92' };
+  const found = (typed: string) =>
+    searchCodes({ ...codes, DC1: dental }, typed, '92').map(({ code }) => code);
+  expect(found('consultation')).toEqual(['DC1', 'C14', 'C1']);
+  expect(found('c1')).toEqual(['C1', 'C14']);
+});

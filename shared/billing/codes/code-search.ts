@@ -3,16 +3,20 @@ import { type CnsCode, type CnsCodeTable, findCnsCode } from './cns-codes.ts';
 
 /**
  * Returns the exact code first, then those with that prefix. If there are none, returns the codes whose label
- * contains every typed word.
+ * contains every typed word, those of the given nomenclature before the others.
  */
-export function searchCodes(codes: CnsCodeTable, typed: string, most = 50): CnsCode[] {
+export function searchCodes(codes: CnsCodeTable, typed: string, nomenclature?: string, most = 50): CnsCode[] {
   const query = folded(typed);
   if (!query) return [];
   const entries = searchListOf(codes);
   const beginning = first(most, entries, ({ code }) => code.startsWith(query));
   if (!beginning.length) {
     const words = query.split(/\s+/);
-    return first(most, entries, ({ text }) => words.every((word) => text.includes(word)));
+    const named = entries.filter(({ text }) => words.every((word) => text.includes(word)));
+    const isOwn = ({ entry }: Entry) => (entry.nomenclature ?? entry).nomenclatureNo === nomenclature;
+    return [...named.filter(isOwn), ...named.filter((each) => !isOwn(each))]
+      .slice(0, most)
+      .map(({ entry }) => entry);
   }
   const same = findCnsCode(codes, typed);
   return same ? [same, ...beginning.filter((each) => each !== same)] : beginning;

@@ -56,7 +56,8 @@ export function LineEditor(props: Props) {
   const goal = useRef<Place | null>(autoFocus ? start : null);
   const settings = useAnswer('get-billing-settings', {}).data;
   const doctor = useAnswer('get-doctor', {}).data;
-  const usual = settings?.showCodeDetails ? 'all' : doctor && isDentist(doctor) ? 'teeth' : 'none';
+  const isOfDentist = !!doctor && isDentist(doctor);
+  const usual = settings?.showCodeDetails ? 'all' : isOfDentist ? 'teeth' : 'none';
   // A wrong value must be seen to be corrected. Its column stays afterwards, or it would vanish under the user's hand.
   const [isCorrected, setIsCorrected] = useState(false);
   if (!isCorrected && hasWrongDetail(lines, pricing.codes)) setIsCorrected(true);
@@ -71,8 +72,8 @@ export function LineEditor(props: Props) {
 
   const offersCodes = settings?.showCodeList ?? true;
   const completionsOf = useMemo(
-    () => completer(offersCodes ? pricing.codes : {}, shortcuts),
-    [offersCodes, pricing, shortcuts],
+    () => completer(offersCodes ? pricing.codes : {}, shortcuts, isOfDentist ? '92' : undefined),
+    [offersCodes, pricing, shortcuts, isOfDentist],
   );
   const edit = useCallback<EditLine>(
     (uuid, next) => change((before) => before.flatMap((line) => (line.uuid === uuid ? next(line) : line))),
@@ -154,13 +155,19 @@ export function LineEditor(props: Props) {
   );
 }
 
-/** Suggests codes by prefix, then shortcuts by name, then codes by the words of their labels. */
-export function completer(codes: CnsCodeTable, shortcuts: readonly Completion[]) {
+/**
+ * Suggests codes by prefix, then shortcuts by name, then codes by the words of their labels, beginning with those of
+ * the doctor's own nomenclature.
+ */
+export function completer(codes: CnsCodeTable, shortcuts: readonly Completion[], nomenclature?: string) {
   return (typed: string): readonly Completion[] => {
     const query = typed.trim().toLowerCase();
     if (!query) return shortcuts;
     if (isFastText(query)) return [];
-    const found = searchCodes(codes, query).map(({ code, desc }) => ({ text: code, label: desc }));
+    const found = searchCodes(codes, query, nomenclature).map(({ code, desc }) => ({
+      text: code,
+      label: desc,
+    }));
     const named = shortcuts.filter(({ label }) => label.toLowerCase().startsWith(query));
     const isCode = found[0]?.text.toLowerCase().startsWith(query);
     return withoutRepeats(isCode ? [...found, ...named] : [...named, ...found]);
