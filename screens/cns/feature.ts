@@ -2,6 +2,7 @@ import { IconReportMedical } from '@tabler/icons-react';
 import { directPaymentSteps, earlierPaymentCheck } from '../billing/entry/payment/direct-payment-point.ts';
 import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
+import { useIsPhysician } from '../doctors/is-physician.ts';
 import { certificateDialogs } from '../prescriptions/extension-points.ts';
 import { alerts } from '../settings/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
@@ -21,6 +22,7 @@ export const cns = defineFeature({
       about: text('cnsReport.about', 'Les certificats transmis à la CNS'),
       under: '/misc',
       needs: 'patients.profile',
+      useIsListed: useIsPhysician,
       load: async () => (await import('./exchange-report-page.tsx')).CnsExchangeReportPage,
     },
     {

@@ -2,6 +2,7 @@ import { IconFileInfo, IconStar } from '@tabler/icons-react';
 import { type DocumentKind, typesOf } from '#shared/documents/kinds/kinds.ts';
 import { verbatim } from '#shared/screen-text.ts';
 import { text } from '../data/text.ts';
+import { useIsPhysician } from '../doctors/is-physician.ts';
 import { type HistoryAction, historyActions, historyKinds, recordForms } from '../record/extension-points.ts';
 import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
@@ -19,6 +20,7 @@ export const documents = defineFeature({
       group: hubGroups.record,
       needs: 'settings.access',
       order: 86,
+      useIsListed: useIsPhysician,
       load: async () => (await import('./diagnosis/favourites-page.tsx')).WorkLeaveCertificateSettingsPage,
     },
     {

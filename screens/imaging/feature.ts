@@ -1,6 +1,7 @@
 import { IconDental, IconReportSearch } from '@tabler/icons-react';
 import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
+import { useIsPhysician } from '../doctors/is-physician.ts';
 import { patientActions } from '../patients/extension-points.ts';
 import { alerts } from '../settings/extension-points.ts';
 import { accountOverlays, demoSteps } from '../shell/extension-points.ts';
@@ -29,6 +30,7 @@ export const imaging = defineFeature({
       under: '/misc',
       needs: 'settings.access',
       order: 166,
+      useIsListed: useIsPhysician,
       load: async () => (await import('./programs/imaging-link-page.tsx')).ImagingLinkSettingsPage,
     },
     {
@@ -40,6 +42,7 @@ export const imaging = defineFeature({
       under: '/misc/experimental',
       needs: 'settings.access',
       order: 251,
+      useIsListed: useIsPhysician,
       load: async () => (await import('./diagnostics-page.tsx')).XrayDiagnosticsPage,
     },
   ],
