@@ -3,6 +3,7 @@ import { chartBuckets } from '#shared/billing/accounts/dashboard.ts';
 import { blankCodeLine } from '#shared/billing/act-line.ts';
 import { customInvoiceDefaults } from '#shared/billing/invoices/custom-invoices.ts';
 import { readInvoiceData, writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
+import { localDay } from '#shared/dates.ts';
 import { type Columns, insert, sql } from '../../core/database.ts';
 import { findInvoices } from '../history/find-invoices.ts';
 import { billingPractice, invoiceOf } from '../testing.ts';
@@ -140,6 +141,14 @@ test('a day also lists whose visit was begun then and never saved, who owes noth
     { patient: { id: 1 }, time: '18:40', hasDraft: true, toInvoice: false },
   ]);
   expect(getDayOverview(db, '2025-03-06').rows).toEqual([]);
+
+  // Today's list has it until it is saved.
+  db.run`UPDATE auto_savings SET begun_at = ${`${localDay()} 00:10:00`}
+    WHERE patient_id = 2 AND consultation_data_type_id IS NOT NULL`;
+  expect(getDayOverview(db, localDay()).rows).toMatchObject([
+    { patient: { id: 1 }, time: '05/03', hasDraft: true, toInvoice: false },
+    { patient: { id: 2 }, time: '00:10' },
+  ]);
 });
 
 test('transfers are recorded on their booking day, and never over a payment', async () => {

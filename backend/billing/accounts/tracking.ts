@@ -6,7 +6,7 @@ import {
   invoiceHistoryRowKey,
 } from '#shared/billing/invoices/invoice-history.ts';
 import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
-import { addDays, localDay, parseMoment, printedMoment } from '#shared/dates.ts';
+import { addDays, localDay, parseMoment, printedDay, printedMoment } from '#shared/dates.ts';
 import { type Cents, cents } from '#shared/money.ts';
 import { parseConsultationData } from '#shared/records/consultations.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
@@ -41,7 +41,7 @@ interface PatientSummary {
 
 /**
  * Everybody who was seen or billed on a day, and whether an invoice is still missing. Whoever has only a draft of a visit
- * that was begun that day owes nothing yet: it may be another's unfinished sentence.
+ * owes nothing yet: it may be another's unfinished sentence.
  */
 export function getDayOverview(db: Database, day: string, sessions: readonly CourseSession[] = []) {
   const consultations = listConsultations(db, day);
@@ -64,7 +64,7 @@ export function getDayOverview(db: Database, day: string, sessions: readonly Cou
       patient,
       time: seen[0]?.time ?? begun?.time ?? (billed[0] ? printedMoment(billed[0].createdAt).slice(11) : ''),
       consultations: seen,
-      /** A visit that was begun that day is still not saved. */
+      /** A visit that was begun that day, or before today, is still not saved. */
       hasDraft: !!begun,
       invoices: billed,
       courseSessions: held.length
@@ -79,9 +79,12 @@ export function getDayOverview(db: Database, day: string, sessions: readonly Cou
         (standalone.length + billed.length > 0 && !billed.some(({ kind }) => kind === 'invoice')),
     };
   });
+  const isEarlier = ({ time }: { time: string }) => Number(time.includes('/'));
   rows.sort(
     (a, b) =>
-      a.time.localeCompare(b.time) || (a.patient.surname ?? '').localeCompare(b.patient.surname ?? ''),
+      isEarlier(b) - isEarlier(a) ||
+      a.time.localeCompare(b.time) ||
+      (a.patient.surname ?? '').localeCompare(b.patient.surname ?? ''),
   );
   return { day, rows };
 }
@@ -100,13 +103,19 @@ function listConsultations(db: Database, day: string) {
   });
 }
 
-/** Nobody knows the day of drafts from before their time was stored. */
+/**
+ * Today's list also has the visits of earlier days that were never saved, with their date in place of the hour: nothing
+ * else would lead back to them. Nobody knows the day of drafts from before their time was stored.
+ */
 const listBegunVisits = (db: Database, day: string) =>
-  db.all<{ patientId: number; time: string }>`
-    SELECT patient_id AS patientId, substr(min(begun_at), 12, 5) AS time FROM auto_savings
+  db.all<{ patientId: number; begunAt: string }>`
+    SELECT patient_id AS patientId, min(begun_at) AS begunAt FROM auto_savings
     WHERE consultation_data_type_id IS NOT NULL AND trim(text) <> ''
-      AND begun_at >= ${day} AND begun_at < ${addDays(day, 1)}
-    GROUP BY patient_id`;
+      AND begun_at >= ${day === localDay() ? '' : day} AND begun_at < ${addDays(day, 1)}
+    GROUP BY patient_id`.map(({ patientId, begunAt }) => ({
+    patientId,
+    time: begunAt < day ? printedDay(begunAt.slice(0, 10)).slice(0, 5) : begunAt.slice(11, 16),
+  }));
 
 const summarised = [
   ['invoice', historyKinds.invoice, sql`item.deleted_at IS NULL`],
