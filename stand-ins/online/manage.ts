@@ -15,8 +15,7 @@ const languages = [
 ];
 
 /** What a practice tells its patients. */
-const practiceFields =
-  `name phoneNumber website street houseNumber postalCode city country addressDetails
+const practiceFields = `name phoneNumber website street houseNumber postalCode city country addressDetails
   description latitude longitude accessibility workingHours`.split(/\s+/);
 
 const incomplete = Symbol('incomplete');
