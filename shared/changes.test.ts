@@ -56,6 +56,13 @@ test('only changed fields travel, and only fields that two people changed confli
   expect(mergeChanges(elsewhere, { data: { 1: 'Seul' } }, undefined).merged).toEqual({ data: { 1: 'Seul' } });
 });
 
+test('typing on after a pause is no conflict with the own text, stored without its last blank', () => {
+  const merge = (stored: string) =>
+    mergeChanges({ name: stored }, { name: 'Problèmes connus' }, { name: 'Problèmes ' });
+  expect(merge('Problèmes')).toEqual({ merged: { name: 'Problèmes connus' }, conflicts: [] });
+  expect(merge('Soucis').conflicts).toHaveLength(1);
+});
+
 test.each([true, false])(
   'what was taken back after a lost answer is taken back in the record (stored: %s)',
   (isStored) => {

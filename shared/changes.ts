@@ -90,12 +90,19 @@ export function mergeChanges(
       continue;
     }
     if (isSame(theirs, mine)) continue;
-    const value = isSame(theirs, start) ? mine : merge({ start, theirs, mine }, key, mergeField);
+    const value =
+      isSame(theirs, start) || isSameText(theirs, start)
+        ? mine
+        : merge({ start, theirs, mine }, key, mergeField);
     if (value === undefined) conflicts.push({ field: key, theirs: theirs ?? null, mine });
     else if (!isSame(value, theirs)) merged[key] = value;
   }
   return { merged, conflicts };
 }
+
+/** A record may be stored without the blank that somebody had typed before the next word. */
+const isSameText = (stored: unknown, start: unknown): boolean =>
+  typeof stored === 'string' && typeof start === 'string' && stored.trim() === start.trim();
 
 function merge(
   versions: { start: unknown; theirs: unknown; mine: unknown },
