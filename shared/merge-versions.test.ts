@@ -74,10 +74,10 @@ test('the chosen version of an address replaces all of it, and one of a field wi
 
 test('what stands there from an own attempt is no conflict, and can be taken back', () => {
   const [start, sent] = [
-    { note: 'a', day: '1' },
-    { note: 'b', day: '2' },
+    { note: 'a', day: '1', list: [amoxicillin] },
+    { note: 'b', day: '2', list: [amoxicillin, ibuprofen] },
   ];
-  const mine = { note: 'c', day: '1' };
+  const mine = { note: 'c', day: '1', list: [amoxicillin, dosed(ibuprofen, '200 mg')] };
   const outcome = mergeVersions({ start, theirs: sent, mine }, { attempts: [sent] });
   expect(outcome).toEqual({ merged: mine, conflicts: [] });
 });

@@ -26,7 +26,7 @@ export interface VersionConflict extends Conflict {
 /**
  * Merges the values of a form with those that somebody else has stored meanwhile: texts by line, lists by item, anything
  * else by field. `merged` holds all values, and mine where both changed the same. What stands there from one of my own
- * `attempts` to save is no conflict.
+ * `attempts` to save is no conflict, and a field that is stored as I had sent it takes my present value.
  */
 export function mergeVersions<Values extends object>(
   versions: Versions<Values>,
@@ -40,6 +40,10 @@ export function mergeVersions<Values extends object>(
   const merged = { ...theirs };
   const conflicts: VersionConflict[] = [];
   for (const key of Object.keys(changes)) {
+    if (sent.some((values) => isSame(values[key], theirs[key]))) {
+      merged[key] = mine[key] ?? null;
+      continue;
+    }
     const outcome = mergeChanges(theirs, { [key]: changes[key] }, { [key]: base[key] }, (field, each) =>
       Object.hasOwn(together, field) ? undefined : mergeLists(field, each),
     );

@@ -463,7 +463,8 @@ test('two people change a chronic list, and no medicine is lost', async () => {
   const save = (blocks: MedicationBlock[]) =>
     ask('update-chronic-treatment-list', { id, blocks, base: { blocks: opened } });
   const [ramipril, metformin] = opened as [MedicationBlock, MedicationBlock];
-  await save([ramipril, metformin, { line1: 'Warfarine' }]);
+  // Its answer may get lost.
+  for (const _ of [1, 2]) await save([ramipril, metformin, { line1: 'Warfarine' }]);
   await save([{ ...ramipril, line2: '10 mg' }, metformin, { line1: 'Aspirine' }]);
   const both = ['Ramipril 10 mg', 'Metformine 850 mg', 'Warfarine', 'Aspirine', 'Régime'];
   expect(chronicLineTexts(await stored())).toEqual(both);

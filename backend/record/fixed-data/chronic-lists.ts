@@ -1,4 +1,5 @@
-import { type Fields, mergeLists } from '#shared/changes.ts';
+import { type Fields, isSame, type MergeField, mergeLists } from '#shared/changes.ts';
+import { asArray } from '#shared/json.ts';
 import { blockOf } from '#shared/prescriptions/prescription.ts';
 import type {
   ChronicListState,
@@ -111,8 +112,23 @@ function mergedBody(
   isColleagues: boolean,
 ): ChronicListBody {
   const stored = bodyOf(before, isColleagues);
-  return { ...stored, ...mergeEdit(stored, given, mergeLists) };
+  return { ...stored, ...mergeEdit(stored, given, mergeMedicines) };
 }
+
+/** A medicine that was typed gets its id when it is stored. Sent again after a lost answer, it is the same one. */
+const mergeMedicines: MergeField = (field, versions) => {
+  if (field !== 'blocks') return mergeLists(field, versions);
+  const blocksOf = (version: unknown) => asArray(version) as MedicationBlock[];
+  const withoutId = ({ medicationId: _, ...block }: MedicationBlock) => block;
+  const [start, theirs, mine] = [versions.start, versions.theirs, versions.mine].map((version) =>
+    blocksOf(version).map(withoutId),
+  );
+  const merged = mergeLists(field, { start, theirs, mine }) as MedicationBlock[] | undefined;
+  const known = [...blocksOf(versions.mine), ...blocksOf(versions.theirs)].filter(
+    ({ medicationId }) => medicationId,
+  );
+  return merged?.map((block) => known.find((each) => isSame(withoutId(each), block)) ?? block);
+};
 
 /** What writes a list as it stands, here or in another database. */
 export const bodyOf = ({ name, lines }: ChronicListState, isElsewhere: boolean) => ({
