@@ -40,7 +40,7 @@ export function ClientDoctors({ onConnected }: { onConnected(doctor: string): vo
           <ChoiceCards label={t('clientDoctors.found', 'Trouvés sur le réseau')}>
             {others.map((served, index) => (
               <DoctorCard
-                key={served.codePrestataire}
+                key={served.address}
                 doctor={served}
                 hint={served.address}
                 autoFocus={index === 0 && !dialog}

@@ -1,6 +1,7 @@
 import { Alert, NumberInput, PasswordInput, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { Refusal } from '../data/bridge.ts';
 import { useAction } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
 import { Form } from '../ui/forms/form.tsx';
@@ -27,6 +28,8 @@ export function ManualDoctorModal({
       onSuccess(codePrestataire);
     },
   });
+  const isAddressWrong =
+    add.error instanceof Refusal && ['server_not_found', 'not_my_address'].includes(add.error.code);
   const submit = () => add.mutateAsync({ name, host, port: Number(port), password });
   return (
     <Dialog onClose={onClose} title={t('manualDoctorModal.title', 'Médecin à une autre adresse')}>
@@ -53,6 +56,7 @@ export function ManualDoctorModal({
             value={host}
             readOnly={add.isPending}
             onChange={(event) => setHost(event.currentTarget.value)}
+            error={isAddressWrong && errorText(add.error)}
           />
           <NumberInput
             required
@@ -73,7 +77,7 @@ export function ManualDoctorModal({
           value={password}
           readOnly={add.isPending}
           onChange={(event) => setPassword(event.currentTarget.value)}
-          error={add.error && errorText(add.error)}
+          error={add.error && !isAddressWrong && errorText(add.error)}
         />
       </Form>
     </Dialog>
