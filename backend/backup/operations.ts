@@ -117,6 +117,7 @@ export const backupOperations = {
         isDiskSilent: statuses.some(
           ({ error, silentDocuments }) => error === 'disk_silent' || !!silentDocuments,
         ),
+        hasRemoteService: isServiceSetUp('remoteBackup'),
         isPhraseUnseen: recoveryPhrase.state(db) !== 'unset' && !readSetting(db, PHRASE_SHOWN),
       };
     },

@@ -11,7 +11,7 @@ export function BackupAlert() {
   const navigate = useNavigate();
   const mayOpenSettings = usePermission('settings.access');
   const { data, error, refetch } = useAnswer('get-backup-alerts', {});
-  const { lacksDrive, isFailing, isDiskSilent, isPhraseUnseen } = data ?? {};
+  const { lacksDrive, isFailing, isDiskSilent, isPhraseUnseen, hasRemoteService } = data ?? {};
   return (
     <Section title={t('miscPage.backups', 'Sauvegardes')}>
       {error && !data && <Failed error={error} retry={refetch} />}
@@ -19,7 +19,7 @@ export function BackupAlert() {
         <Text>
           {t(
             'backup.alert.noDrive',
-            'Aucun disque de sauvegarde n’est branché, et la sauvegarde à distance est désactivée. Une panne de cet ordinateur ferait perdre vos données.',
+            'Aucun disque de sauvegarde n’est branché, et la sauvegarde à distance est désactivée. Une panne de l’ordinateur qui garde les données les ferait perdre.',
           )}
         </Text>
       )}
@@ -45,7 +45,7 @@ export function BackupAlert() {
           <Button variant="default" onClick={() => navigate('/settings/backups')}>
             {t('backup.alert.open', 'Voir les sauvegardes')}
           </Button>
-          {lacksDrive && (
+          {lacksDrive && hasRemoteService && (
             <Button variant="default" onClick={() => navigate('/settings/backup-v2')}>
               {t('alerts.enableRemoteBackup', 'Activer la sauvegarde à distance')}
             </Button>

@@ -42,7 +42,8 @@ export function BackupTable({
   onRestore(chosen: Chosen): void;
 }) {
   const { t } = useTranslation();
-  const isHere = holdsData(useInstallation());
+  const installation = useInstallation();
+  const isHere = holdsData(installation);
   const placeOf = (root: string | null) => root ?? t('backupV2.title', 'Sauvegarde à distance');
   const unknown = t('backupV2.remote.unknown', 'inconnu');
   const restoreLabel = t('restoreFromSeed.buttons.restore', 'Restaurer');
@@ -58,6 +59,14 @@ export function BackupTable({
           )}
         </Text>
         <Text>{t('backupV2.modal.restart', 'Vuzo redémarrera ensuite.')}</Text>
+        {installation.isServer && (
+          <Text>
+            {t(
+              'backupV2.modal.otherWorkstations',
+              'Pendant ce temps, personne ne peut travailler sur les autres postes du cabinet.',
+            )}
+          </Text>
+        )}
       </>
     );
     if (

@@ -16,7 +16,10 @@ import { RecoveryPhraseSection } from './recovery-phrase.tsx';
 type Status = AnswerOf<'get-backup-overview'>['destinations'][number];
 
 const destinations = {
-  folder: { path: '/settings/local-backups', name: text('backup.folder', 'Dossier de cet ordinateur') },
+  folder: {
+    path: '/settings/local-backups',
+    name: text('backup.folder', 'Dossier de l’ordinateur qui garde les données'),
+  },
   drives: { path: '/settings/local-backups', name: text('backup.drives', 'Clés et disques USB') },
   remote: { path: '/settings/backup-v2', name: text('backupV2.title', 'Sauvegarde à distance') },
   password: {
@@ -169,7 +172,7 @@ function StatusText({
           <Text>
             {t(
               'backup.missingDocuments',
-              'Documents illisibles sur cet ordinateur, donc non sauvegardés : {{total}}',
+              'Documents illisibles sur l’ordinateur qui garde les données, donc non sauvegardés : {{total}}',
               { total: missingDocuments },
             )}
           </Text>

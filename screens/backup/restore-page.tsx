@@ -50,7 +50,7 @@ export function RestoreFromSeedPage() {
   async function askToRestoreFiles() {
     const message = t(
       'restoreFromSeed.restoreFilesConfirmation',
-      'Les documents qui manquent sur cet ordinateur seront repris de la sauvegarde. Aucun document présent ne sera modifié.',
+      'Les documents qui manquent sur l’ordinateur qui garde les données seront repris de la sauvegarde. Aucun document présent ne sera modifié.',
     );
     if (await confirm({ title: filesLabel, message, yes: filesLabel, isHarmless: true }))
       restoreFiles.mutate({ seed, doctorCode, folder });
