@@ -121,6 +121,27 @@ test('never guesses a patient', async () => {
   expect((await notices()).map((notice) => notice.patient_id)).toEqual(cases.map(([, , owner]) => owner));
 });
 
+test('a first name that the card spells otherwise is known once somebody has filed its result', async () => {
+  here.db.run`UPDATE patients SET name = 'Carole' WHERE id = 1`;
+  let sent = 0;
+  const ownerOf = async (name: string) => {
+    const { id } = await send(
+      { ...ELISE, name, reference: `R-${++sent}` },
+      { fileName: `${sent}.pdf`, xmlFileName: `${sent}.xml` },
+    );
+    return [id, here.db.value`SELECT patient_id FROM files WHERE id = ${id}`];
+  };
+  const [first, waiting] = await ownerOf('Carol');
+  expect(waiting).toBeNull();
+  await ask('move-file', { fileId: first as number, patientId: 1 });
+  const owners = [];
+  for (const name of ['Carol', 'Paul', 'Carol']) owners.push((await ownerOf(name))[1]);
+  expect(owners).toEqual([1, null, 1]);
+  here.db.run`INSERT INTO patients (surname, matricule, title, name, address)
+    VALUES ('Müller', '2026010112345', '', 'Carol', '')`;
+  expect((await ownerOf('Carol'))[1]).toBeNull();
+});
+
 /** One XML with the records of several results. */
 function joined(...results: SentResult[]): Buffer {
   const [first, ...others] = results.map((result) => resultFiles(result).xml.toString('latin1'));
