@@ -1,7 +1,9 @@
+import { join } from 'node:path';
 import axe from 'axe-core';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Database } from '#backend/core/database.ts';
+import { writeJson } from '#backend/core/files/files.ts';
 import {
   addAgenda,
   addAgendaPatient,
@@ -31,6 +33,17 @@ beforeAll(async () => {
     addDoctor(data, kremer, 'Dr Paul Kremer');
     addAgenda(data, weber, { 1: 'Dr Anna Weber', 2: 'Léa Hoffmann' });
     addAgenda(data, kremer, { 3: 'Dr Paul Kremer' });
+    inDatabase(
+      data,
+      kremer,
+      (db) =>
+        db.run`INSERT INTO patients (title, surname, name, matricule, address)
+        VALUES ('Monsieur', 'Kayser', 'Tom', 1990010112345, '')`,
+    );
+    const recent = { patientId: 1, patientName: 'Kayser Tom', doctorCode: kremer };
+    writeJson(join(data, 'recentPatients.json'), [
+      { ...recent, doctorName: 'Dr Paul Kremer', openedAt: new Date().toISOString() },
+    ]);
     inDatabase(data, weber, (db) => {
       addAgendaPatient(db, 11, 'Muller', 'Élise', 1);
       addAgendaPatient(db, 12, 'Thill', '<b>Jos</b>', 2);
@@ -221,13 +234,22 @@ test('a caller’s visits are found by keyboard, and a slot is drawn in the grid
   await page.waitForSelector(`${columnOf(1, tuesday)} ::-p-text(09:00 – 10:00)`);
 });
 
-test('the practice’s agenda opens a recent record in its doctor’s account', async () => {
+test('the practice’s agenda opens recent records in their doctors’ accounts, one after the other', async () => {
   await page.goto(new URL('/patients/patient-search', page.url()).href);
   await page.locator('main input').fill('thill');
   await page.locator('[role=option] ::-p-text(Thill)').click();
   await page.waitForSelector('[data-patient-header="2"]');
   await practice.bringToFront();
-  await practice.locator('[aria-label="Patients récents"]').click();
-  await practice.locator('[role=dialog] button ::-p-text(Thill)').click();
-  await practice.waitForSelector('[data-patient-header="2"]');
+  const openRecent = async (name: string) => {
+    await practice.locator('[aria-label="Patients récents"]').click();
+    await practice.locator(`[role=dialog] button ::-p-text(${name})`).click();
+    await practice.waitForSelector(`[data-patient-header] ::-p-text(${name})`);
+  };
+  await openRecent('Thill');
+  await practice.goBack();
+  await practice.waitForSelector('[aria-label="Patients récents"]');
+  await practice.locator('a[href="/leave"]').click();
+  await practice.waitForSelector('main button ::-p-text(Dr Paul Kremer)');
+  await practice.goBack();
+  await openRecent('Kayser');
 });

@@ -23,7 +23,7 @@ export function App() {
   const isLanguageLoaded = useLanguage(installation.data?.lang);
   const page = (useMatches().at(-1)?.handle as readonly Page[] | undefined)?.at(-1);
   const ownPage = page?.isWindow && page;
-  const isOthersPage = useIsOthersPage(installation.data?.doctor);
+  const isOthersPage = useIsOthersPage(installation.data?.doctor, page);
   useWindowTitle(installation.data, ownPage);
   usePreload(Boolean(installation.data) && isLanguageLoaded && !ownPage, installation.data?.doctor);
   useUnsavedGuard();
@@ -79,18 +79,21 @@ const startPage = framed(<Navigate to="/" replace />);
  * Whether the way back has led to a page of another doctor's account, where its ids mean other patients and invoices. A
  * page on which the account changes belongs to the new one from then on.
  */
-function useIsOthersPage(doctor: string | null | undefined): boolean {
-  const { key } = useLocation();
+function useIsOthersPage(doctor: string | null | undefined, page: Page | undefined): boolean {
+  const { key, state } = useLocation();
   const place = `account-of-page ${key}`;
   /** The page that an account shows. */
   const shown = useRef<string | null>(null);
   const owner = sessionStorage.getItem(place);
   // Every address that was typed or linked from outside has the same key.
   const isOthers = !!doctor && !!owner && owner !== doctor && shown.current !== key && key !== 'default';
+  // While no account is open, the practice's agenda is nobody's, unless it holds what somebody took along to it.
+  const isNobodys = doctor === null && !!page?.atStart && !state;
   useLayoutEffect(() => {
     shown.current = doctor && !isOthers ? key : null;
     if (shown.current && doctor) sessionStorage.setItem(place, doctor);
-  }, [key, place, doctor, isOthers]);
+    else if (isNobodys) sessionStorage.removeItem(place);
+  }, [key, place, doctor, isOthers, isNobodys]);
   return isOthers;
 }
 
