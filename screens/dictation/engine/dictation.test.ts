@@ -206,6 +206,11 @@ test('a recording covers the open patients, those opened later, and nobody who w
   expect(dictation.setOpenPatients([1, 2, 3, 4])).toEqual([]);
   expect(dictation.live!.patients).toEqual([2, 1, 4]);
   expect(dictation.start(3, choice)).toBe(false);
+  // Whoever is left alone goes on with it as his own.
+  dictation.takeOut(2);
+  expect(dictation.live!.startedFor).toBe(2);
+  dictation.takeOut(1);
+  expect(dictation.live).toMatchObject({ patients: [4], startedFor: 4 });
   await dictation.finish(dictation.live!.id);
 });
 
