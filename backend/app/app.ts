@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { NO_BROWSER } from '#desktop/browser.ts';
 import type { Desktop } from '#desktop/desktop.ts';
 import type { Transfer } from '#desktop/file-answer.ts';
@@ -98,12 +99,13 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
   }
   const quitFromTray = async () => {
     const others = countOtherComputers();
-    const hasWindow = () => desktop.windows.list().length > 0;
     // Only a window can ask whether they may be cut off.
-    if (others && !hasWindow()) {
+    if (others && !desktop.windows.list().length) {
       await attempt('open a window', showMainWindow);
-      if (!hasWindow()) quit();
-    } else if (await saveAllWindows(others)) quit();
+      // Its page doesn't hear the question before it is connected.
+      while (desktop.windows.list().some(({ key }) => !connected.has(key))) await wait(50);
+    }
+    if (await saveAllWindows(others)) quit();
   };
   desktop.windows.onAllClosed((hasCrashed) => {
     if (isEnding) return;
@@ -141,6 +143,9 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
 /** The tray menu is built before any page has loaded its translations. */
 const quitWord = { fr: 'Quitter', de: 'Beenden', en: 'Quit', lb: 'Zoumaachen' };
 
+/** The windows whose pages have called. */
+const connected = new Set<string>();
+
 export async function answerWindow(
   window: string,
   call: string,
@@ -150,6 +155,7 @@ export async function answerWindow(
   key?: string,
   signal?: AbortSignal,
 ) {
+  connected.add(window);
   await passwordsSettled();
   const { doctor: own, password: typed, account } = sessionOf(window);
   const asked = resolveDoctorOfCall(own, doctor);
@@ -164,6 +170,7 @@ export async function answerWindow(
 }
 
 export function leaveWindow(window: string): void {
+  connected.delete(window);
   for (const feature of features as readonly Feature[]) feature.windowClosed?.(window);
 }
 
