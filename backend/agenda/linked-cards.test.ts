@@ -139,6 +139,25 @@ describe.each(['offline', 'online'] as const)('in an %s agenda', (mode) => {
     await expectDay([{ ...nobody, patientPhone: phone, externalPatientId: null }]);
   });
 
+  test('after a wrong link to her card, a patient’s new telephone still reaches her own appointment', async () => {
+    const { here, mother, child, caller, fromCard, link, book, expectDay } = await practice();
+    await book('08:00', await fromCard(mother));
+    const namesake = await caller({ surname: 'Muster', name: 'Anna', phone: '691 444 444' });
+    await book('09:00', namesake);
+    for (const [right, newPhone] of [
+      [null, '691 1'],
+      [child, '691 2'],
+    ] as const) {
+      await link(namesake, mother);
+      await expectDay([{}, { externalPatientId: mother }]);
+      if (right) await link(namesake, right, true);
+      else await here.ask('unlink-temp-patient', { id: namesake });
+      await expect.poll(() => here.db.value`SELECT count(*) FROM outbox`).toBe(0);
+      await here.ask('update-patient', { id: mother, phone: newPhone });
+      await expectDay([{ patientPhone: newPhone }, {}]);
+    }
+  });
+
   test('a patient who was booked by name alone keeps nothing of a namesake’s card', async () => {
     const { here, mother, caller, link, book, expectDay } = await practice();
     const contacts = { email: 'anna@example.org', additionalPhone: '26 11 11 11' };

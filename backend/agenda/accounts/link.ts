@@ -22,6 +22,7 @@ import { isDoctorOnline } from '../mode.ts';
 import { requireCard } from '../offline/temp-patients.ts';
 import {
   createOnlineTempPatientFromLocal,
+  findTempPatientOfCard,
   getOnlineTempPatient,
   updateOnlineTempPatient,
 } from '../online/patients.ts';
@@ -162,12 +163,24 @@ export const identityTask: OutboxTask<z.output<typeof movedLink>, Promise<void>>
         card: fieldsOf(cardId),
         isSure,
       };
-      await updateOnlineTempPatient(here, id, fieldsOfMovedLink(patient, cards));
+      await updateOnlineTempPatient(here, id, fieldsOfMovedLink(patient, cards)).catch(falseIfRefused);
+      if (before && before !== cardId) await nameOwnPatient(here, before);
     } catch (error) {
       falseIfRefused(error);
     }
   },
 };
+
+/** A wrong link took the place of the card's own patient, and the card follows only whom it names. */
+async function nameOwnPatient(here: DoctorData, cardId: number): Promise<void> {
+  const namesNobody = () => {
+    const card = readCard(here.db, cardId);
+    return card && !card.deleted_at && !card.remote_temp_id ? card : null;
+  };
+  const card = namesNobody();
+  const own = card && (await findTempPatientOfCard(here, cardId, fieldsOfRow(card)));
+  if (own && namesNobody()) setPatientRemoteTempId(here.db, cardId, own.id);
+}
 
 /** Tells the service which card the database has for a patient. */
 export const holderTask = settlingTask({

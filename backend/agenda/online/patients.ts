@@ -244,7 +244,7 @@ function nullIfMissing(error: unknown): null {
 }
 
 /** A child who was linked to her mother's card by mistake isn't the mother. */
-async function findTempPatientOfCard(here: DoctorData, cardId: number, person: PatientFields) {
+export async function findTempPatientOfCard(here: DoctorData, cardId: number, person: PatientFields) {
   for await (const patient of tempPatientsOfCard(here, cardId))
     if (comparePatients(patient, person) !== 'different') return patient;
   return null;
