@@ -41,7 +41,7 @@ export function useInvoiceNumber() {
      * table.
      */
     column:
-      format === 'matricule-date' ? ({ width: '12.5rem', room: 'wide' } as const) : { width: '6.75rem' },
+      format === 'matricule-date' ? ({ width: '12.5rem', room: 'widest' } as const) : { width: '6.75rem' },
     numberOf(row: InvoiceHistoryRow) {
       if (!row.invoice_id || row.pid_history_id) return '';
       return printedNumber({ ...row, invoice_id: row.invoice_id }, format, doctor);

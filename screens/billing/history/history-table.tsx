@@ -31,8 +31,15 @@ interface Column extends TableColumn<InvoiceHistoryRow> {
   order?: HistoryView['order'];
 }
 
-/** The room of the usual columns, more of which appear from 48rem and at 76rem. */
-const usualWidth = '48rem + clamp(0rem, 100cqw - 48rem, 14rem) + clamp(0rem, (100cqw - 76rem) * 99, 14rem)';
+const narrowest = '48rem';
+/** What appears in a wider table, and its width in rem: the matricule beside the name, then two columns. */
+const appearing = [
+  { from: 70, width: 8 },
+  { from: 76, width: 7.5 },
+  { from: 87, width: 6.75 },
+].map(({ from, width }) => `clamp(0rem, (100cqw - ${from}rem) * 99, ${width}rem)`);
+/** The room of the usual columns, beside those that the user has added. */
+const usualWidth = [narrowest, 'clamp(0rem, 100cqw - 48rem, 14rem)', ...appearing].join(' + ');
 
 const newestFirst = { order: 'date', descending: true } as const;
 
@@ -89,7 +96,7 @@ export const HistoryTable = memo(function HistoryTable({
       order: 'paidAt',
       title: t('columnsConfig.paidAt', 'Payée le'),
       width: '6.75rem',
-      room: 'wide',
+      room: 'wider',
       show: (row) => row.invoice_status === 'paid' && printedDay(lastPaymentOf(row)),
     },
     ...extra.columns,
@@ -128,7 +135,7 @@ export const HistoryTable = memo(function HistoryTable({
     <LongTable
       label={t('invoiceHistory.title', 'Factures')}
       columns={columns}
-      minWidth={extra.width ? `calc(${usualWidth} + ${extra.width}rem)` : undefined}
+      minWidth={extra.width ? `calc(${usualWidth} + ${extra.width}rem)` : narrowest}
       keys={keys}
       useRow={(index) => useHistoryRow(keys, index)}
       order={isUsual ? null : { column: columns.findIndex((column) => column.order === order), descending }}

@@ -118,7 +118,7 @@ function Memos({ memos, files, patients, problems, numbers }: Found) {
       columns={[
         {
           title: t('healthNet.list.number', 'N°'),
-          width: '6rem',
+          width: '7rem',
           value: ({ number }) => number,
         },
         {
@@ -130,6 +130,8 @@ function Memos({ memos, files, patients, problems, numbers }: Found) {
         },
         {
           title: t('healthNet.list.patient', 'Patient'),
+          // What the other columns leave, which take 62rem together. Else the sum due would stand under the buttons.
+          width: 'clamp(9rem, 100cqw - 62rem, 22rem)',
           value: nameOf,
           show: (memo) => (
             <PatientName

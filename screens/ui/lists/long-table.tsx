@@ -26,8 +26,8 @@ export interface TableColumn<Row> {
   align?: 'end';
   /** The column's footer, such as its sum. */
   foot?: ReactNode;
-  /** Hides the column when the table is too narrow; "wide" columns go first. */
-  room?: 'some' | 'medium' | 'wide';
+  /** Hides the column when the table is too narrow; "widest" columns go first. */
+  room?: 'some' | 'medium' | 'wide' | 'wider' | 'widest';
   /** Its heading doesn't sort. */
   isUnsorted?: true;
   /** Gives the heading a filter, and highlights its matches. The owner of the rows narrows them. */
