@@ -178,6 +178,7 @@ export function Choices({
       <WorkProgress work="import-review" steps={reviewSteps} />
       <MainAction>
         <Button
+          autoFocus
           disabled={!request.doctors.length || isReversed(request)}
           loading={review.isPending}
           onClick={() => review.mutate({ request })}
