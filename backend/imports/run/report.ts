@@ -76,6 +76,9 @@ export function readImportReport(id: string): ImportReport {
     run: asImportRun(runs),
     doctors: runs.map(({ doctor, db, run }) => {
       const people = listPeople(db, run);
+      const created = people.filter(({ outcome }) => outcome === 'new');
+      // A new patient may have several cards in the export.
+      const isCreated = new Set(created.map(({ patientId }) => patientId));
       const accounts = new Set(people.flatMap(({ details }) => details.bankAccounts ?? []));
       const sum = (category: ImportCategory) =>
         category === 'bankAccounts'
@@ -89,11 +92,12 @@ export function readImportReport(id: string): ImportReport {
         ),
         known: people.reduce((total, { details }) => total + details.known, 0),
         people: {
-          new: people.filter(({ outcome }) => outcome === 'new').length,
+          new: created.length,
           added: people.filter(
-            ({ outcome, reference, details }) =>
+            ({ outcome, reference, patientId, details }) =>
               outcome === 'added' &&
               reference &&
+              !isCreated.has(patientId) &&
               (details.isCardChanged || Object.keys(details.counts).length > 0),
           ).length,
         },

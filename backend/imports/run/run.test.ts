@@ -367,7 +367,8 @@ test('two cards of one person become one patient, and a deleted card goes to the
     records: [visit('w', 'Suivi'), scan('two')],
     decision: { kind: 'join', reference: '8' },
   };
-  await runImport(planOf(doctor, [leading, twin, { ...anna, isDeleted: true }]), testTools());
+  const id = await runImport(planOf(doctor, [leading, twin, { ...anna, isDeleted: true }]), testTools());
+  expect(readImportReport(id).doctors[0]!.people).toEqual({ new: 2, added: 0 });
   // The leading card lacks a telephone.
   expect(db.all`SELECT surname, name, phone FROM patients`).toMatchObject([
     { surname: 'Weber', name: 'Jos', phone: expect.stringContaining('621') },
