@@ -53,6 +53,24 @@ test('a failing entry holds back its key only, shows as stuck, and goes through 
   expect([done, listStuckEntries(owner.db)]).toEqual([[3, 1, 2], []]);
 });
 
+test('an entry that keeps failing for itself alone lets the others of its key go on', () => {
+  const done: number[] = [];
+  let isDown = true;
+  const { task, owner } = setUp((step) => {
+    if (step < 3 && isDown) throw new Error(step === 1 ? 'his own' : 'down');
+    done.push(step);
+  });
+  Object.assign(task, {
+    ownKey: (step: number, error: Error) => (error.message === 'his own' ? `alone ${step}` : null),
+  });
+  for (const step of [1, 3, 2, 3]) enqueue(owner, task, 'a', step);
+  for (let attempt = 0; attempt < 3; attempt++) retryOutbox(owner);
+  expect([done, listStuckEntries(owner.db)]).toMatchObject([[3], [{ error: 'his own' }, { error: 'down' }]]);
+  isDown = false;
+  retryOutbox(owner);
+  expect(done.toSorted()).toEqual([1, 2, 3, 3]);
+});
+
 test('an entry stays until its asynchronous task has succeeded', async () => {
   const settle: ((ok: boolean) => void)[] = [];
   const { task, owner, count } = setUp(

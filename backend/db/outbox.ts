@@ -165,11 +165,16 @@ function drain(
     console.error(`[outbox] ${row.kind} of doctor ${doctor} failed and will be retried:`, error);
     report?.(row, { done: false, error });
     const delay = Math.min(FIRST_RETRY_MS * 2 ** row.attempts, LONGEST_RETRY_MS);
-    timers.set(queue, setTimeout(() => withDatabase(doctor, (now) => drain(now, key, known)), delay).unref());
+    const nextKey = (row.attempts + 1 >= STUCK_AFTER && ownKeyOf(row, thrown)) || key;
+    const nextQueue = queueOf(owner, nextKey);
+    clearTimeout(timers.get(nextQueue));
+    const retry = () => withDatabase(doctor, (now) => drain(now, nextKey, known));
+    timers.set(nextQueue, setTimeout(retry, delay).unref());
     const stored =
       thrown instanceof Refusal ? JSON.stringify({ ...thrown.detail, code: thrown.code }) : error;
-    db.run`UPDATE outbox SET attempts = attempts + 1, last_error = ${stored} WHERE id = ${row.id}`;
+    db.run`UPDATE outbox SET attempts = attempts + 1, last_error = ${stored}, key = ${nextKey} WHERE id = ${row.id}`;
     if (row.attempts + 1 === STUCK_AFTER) announce('outbox', doctor);
+    if (nextKey !== key) drain(owner, key, known);
     return false;
   };
 
@@ -205,6 +210,12 @@ const findTask = (kind: string): OutboxTask | undefined =>
   installedFeatures()
     .flatMap(({ outbox = [] }) => outbox)
     .find((each) => each.kind === kind);
+
+function ownKeyOf({ kind, entry }: Row, error: unknown): string | null {
+  const task = findTask(kind);
+  const read = task?.ownKey && task.entry.safeParse(parseJson(entry));
+  return read?.success ? task!.ownKey!(read.data, error) : null;
+}
 
 function withDatabase(doctor: DoctorCode, run: (owner: DoctorData) => void): void {
   if (!heldDoctors().includes(doctor)) return;

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { OutboxTask } from '../../core/data/outbox-task.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { Refusal } from '../../core/refusal.ts';
-import { enqueue } from '../../db/outbox.ts';
+import { enqueue, isAnyWaiting } from '../../db/outbox.ts';
 import { type PatientRow, readCard } from '../../patients/patients.ts';
 import { fieldsOfEdit, fieldsOfRow } from '../card-fields.ts';
 import { isDoctorOnline } from '../mode.ts';
@@ -12,13 +12,17 @@ import { inAppAccountTurn, linkAppAccountToDossier, linkOnlineTempPatient } from
 
 /* The online agenda's patients follow their cards. Both hooks run inside the transaction of the change. */
 
+/** For a card of which the service takes nothing, while it takes others. */
+const ownKeyOf = (cardId: number) => `agenda-card ${cardId}`;
+
 /** An import changes thousands of cards at once: the agenda gets four at a time. */
-const queueOf = (cardId: number) => `agenda-cards ${cardId % 4}`;
+const queueOf = ({ db }: DoctorData, cardId: number) =>
+  isAnyWaiting(db, ownKeyOf(cardId)) ? ownKeyOf(cardId) : `agenda-cards ${cardId % 4}`;
 
 /** Sends a changed card to its patient in the online agenda, who is no user of the patient app. */
 export function followCardOnline(here: DoctorData, cardId: number, formerly?: PatientRow): void {
   if (readCard(here.db, cardId)?.remote_temp_id && isDoctorOnline(here))
-    enqueue(here, cardFollowerTask, queueOf(cardId), {
+    enqueue(here, cardFollowerTask, queueOf(here, cardId), {
       cardId,
       formerly: formerly && fieldsOfRow(formerly),
     });
@@ -33,6 +37,7 @@ const changedCard = z.object({
 export const cardFollowerTask: OutboxTask<z.output<typeof changedCard>, Promise<void>> = {
   kind: 'agenda-card',
   entry: changedCard,
+  ownKey: ({ cardId }, error) => (concernsAll(error) ? null : ownKeyOf(cardId)),
   async run({ cardId, formerly }, here) {
     const card = readCard(here.db, cardId);
     if (!card?.remote_temp_id || card.deleted_at || !isDoctorOnline(here)) return;
@@ -55,12 +60,14 @@ interface Merge {
 
 /** The appointments of a merged card's patients lead to the card that stays. */
 export function followMergeOnline(here: DoctorData, survivorId: number, goneId: number): void {
-  if (isDoctorOnline(here)) enqueue(here, mergeFollowerTask, queueOf(survivorId), { survivorId, goneId });
+  if (isDoctorOnline(here))
+    enqueue(here, mergeFollowerTask, queueOf(here, survivorId), { survivorId, goneId });
 }
 
 export const mergeFollowerTask: OutboxTask<Merge, Promise<void>> = {
   kind: 'agenda-merge',
   entry: z.object({ survivorId: z.number(), goneId: z.number() }),
+  ownKey: ({ survivorId }, error) => (concernsAll(error) ? null : ownKeyOf(survivorId)),
   async run({ survivorId, goneId }, here) {
     if (!isDoctorOnline(here)) return;
     for (const { source, id } of (await listOnlineLinks(here, goneId).catch(unlessRefused)) ?? []) {
@@ -81,7 +88,11 @@ export const mergeFollowerTask: OutboxTask<Merge, Promise<void>> = {
 
 /** What the service refuses for one patient would fail again, and hold up the others of his queue. */
 function unlessRefused(error: unknown): void {
-  const concernsAll = error instanceof Refusal && error.code === 'agenda_agreements_missing';
-  if (concernsAll || !hasStatus(error, 400, 403, 404, 409, 410, 422)) throw error;
+  if (concernsAll(error) || !hasStatus(error, 400, 403, 404, 409, 410, 422)) throw error;
   console.error('The online agenda did not take a card:', (error as Error).message);
 }
+
+/** Whether the service takes nobody's card for now. */
+const concernsAll = (error: unknown): boolean =>
+  hasStatus(error, 401, 429) ||
+  (error instanceof Refusal && ['agenda_agreements_missing', 'calendar_no_connection'].includes(error.code));

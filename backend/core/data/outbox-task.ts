@@ -15,4 +15,9 @@ export interface OutboxTask<Entry = unknown, Result = unknown> {
    * aside.
    */
   finalRefusal?: RefusalCode;
+  /**
+   * Returns the key under which an entry waits on alone after a few failures, so that the others of its key go on. Null
+   * if the failure concerns them too.
+   */
+  ownKey?(entry: Entry, error: unknown): string | null;
 }
