@@ -102,7 +102,7 @@ export function CnsExchangeReportPage() {
     },
     {
       title: t('cnsReport.documentId', 'Identifiant CNS'),
-      room: 'medium',
+      room: 'widest',
       value: (row) => row.identifiant_externe_document,
       filterBy: (row) => row.identifiant_externe_document,
       show: (row) => <Code>{row.identifiant_externe_document}</Code>,
@@ -167,6 +167,7 @@ export function CnsExchangeReportPage() {
         rows={report}
         columns={columns}
         keyOf={({ type, id }) => `${type} ${id}`}
+        minWidth="56rem"
         onOpen={(row) => setAnswer(row.cns_response)}
         empty={
           <Empty>
