@@ -139,11 +139,19 @@ export function CnsExchangeReportPage() {
           <MoveLegacyPdfs onMoved={report.refetch} />
           <DateField
             w="8.5rem"
+            mayBeLastYear
             aria-label={t('cnsReport.from', 'Du')}
             value={startDate}
             onChange={setStart}
           />
-          <DateField w="8.5rem" aria-label={t('cnsReport.until', 'Au')} value={endDate} onChange={setEnd} />
+          <DateField
+            w="8.5rem"
+            mayBeLastYear
+            after={startDate ?? undefined}
+            aria-label={t('cnsReport.until', 'Au')}
+            value={endDate}
+            onChange={setEnd}
+          />
           <Button variant="default" loading={report.isRefetching} onClick={() => report.refetch()}>
             {t('cnsReport.refresh', 'Actualiser')}
           </Button>

@@ -59,12 +59,15 @@ export function CodeStatistics({ tabs }: { tabs?: ReactNode }) {
           <Group gap="xs">
             <DateField
               w="8.5rem"
+              mayBeLastYear
               aria-label={t('taxesPage.startDate', 'Date début')}
               value={start}
               onChange={(day) => setDays([day, end])}
             />
             <DateField
               w="8.5rem"
+              mayBeLastYear
+              after={start ?? undefined}
               aria-label={t('taxesPage.endDate', 'Date fin')}
               value={end}
               onChange={(day) => setDays([start, day])}

@@ -126,6 +126,7 @@ export function DayOverview({ tabs }: { tabs: ReactNode }) {
         </ActionIcon>
         <DateField
           w="8.5rem"
+          mayBeLastYear
           aria-label={t('consultationsInvoices.date', 'Date')}
           value={day}
           onChange={setDay}

@@ -73,12 +73,15 @@ export function TaxesReportPage() {
             <>
               <DateField
                 w="8.5rem"
+                mayBeLastYear
                 aria-label={t('taxesPage.startDate', 'Date début')}
                 value={start}
                 onChange={setStart}
               />
               <DateField
                 w="8.5rem"
+                mayBeLastYear
+                after={start ?? undefined}
                 aria-label={t('taxesPage.endDate', 'Date fin')}
                 value={end}
                 onChange={setEnd}

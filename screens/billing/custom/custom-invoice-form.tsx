@@ -170,6 +170,7 @@ export function CustomInvoiceForm({ invoice, usualAccount, onClose }: Props) {
         <FormRow spans={[3, 9]}>
           <DateField
             required
+            mayBeLastYear
             label={labels.issue_date}
             value={draft.issue_date || null}
             onChange={(day) => change({ issue_date: day ?? '' })}
@@ -238,6 +239,7 @@ function Lines(props: {
             <Table.Td>
               <DateField
                 required
+                mayBeLastYear
                 aria-label={date}
                 value={line.date}
                 onChange={(date) => change(line, { date })}

@@ -112,6 +112,8 @@ export function MoreFilters({ view, change }: ViewProps) {
                     key={end}
                     aria-label={`${titles[id]}, ${end}`}
                     placeholder={end}
+                    mayBeLastYear
+                    after={(at && rangeOf<string>(id)[0]) || undefined}
                     value={rangeOf<string>(id)[at] ?? null}
                     onChange={(day) => set(id, rangeOf(id).with(at, day))}
                   />

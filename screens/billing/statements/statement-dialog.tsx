@@ -227,11 +227,19 @@ function PeriodDialog({ statement, onClose }: Props) {
           <DateField
             data-autofocus
             required
+            mayBeLastYear
             label={t('taxesPage.startDate', 'Date début')}
             value={from}
             onChange={setFrom}
           />
-          <DateField required label={t('taxesPage.endDate', 'Date fin')} value={to} onChange={setTo} />
+          <DateField
+            required
+            mayBeLastYear
+            after={from ?? undefined}
+            label={t('taxesPage.endDate', 'Date fin')}
+            value={to}
+            onChange={setTo}
+          />
         </FormRow>
         {from && to && from <= to && <PeriodEffect id={statement.id} from_at={from} to_at={to} />}
       </Form>

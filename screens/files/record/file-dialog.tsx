@@ -52,6 +52,7 @@ export function FileDialog({ file, onClose }: { file: PatientFile; onClose(): vo
           <DateField
             required={!hasFixedDate && stored.day !== null}
             disabled={hasFixedDate}
+            mayBeLastYear
             label={t('historyColumn.date', 'Date')}
             value={values.day}
             onChange={(day) => change({ day })}

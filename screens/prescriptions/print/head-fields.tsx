@@ -26,6 +26,7 @@ export function HeadFields({ head, onChange, hasParticulars, isLetter }: Props) 
     <>
       <SimpleGrid cols={2} spacing="sm" style={{ alignItems: 'end' }}>
         <DateField
+          mayBeLastYear
           label={labels.created_at}
           value={dayOf(head.created_at) || null}
           onChange={(day) => day && set({ created_at: day + time })}

@@ -6,7 +6,7 @@ import { useTranslation } from 'react-i18next';
 import { localDay, printedDay } from '#shared/dates.ts';
 import './calendar-languages.ts';
 import { useHoldBack } from '../pages/hold-back.ts';
-import { typedDay, typedLaterDay, typedNearDay, typedRecentDay } from './date-typing.ts';
+import { typedDay, typedLaterDay, typedNearDay, typedRecentDay, typedThisOrLastYear } from './date-typing.ts';
 
 interface Props extends Omit<TextInputProps, 'value' | 'onChange' | 'type'> {
   /** "2026-04-03", or null. */
@@ -18,6 +18,8 @@ interface Props extends Omit<TextInputProps, 'value' | 'onChange' | 'type'> {
   after?: string;
   /** A day typed without its year or month is the nearest one to today. */
   isNear?: boolean;
+  /** A day typed without its year is this year's or last year's, for what is billed, filed or reported. */
+  mayBeLastYear?: boolean;
   /** Called when the field is left with an invalid text. `value` is then still the old one, so don't submit. */
   onUnread?(): void;
 }
@@ -29,6 +31,7 @@ export function DateField({
   past = false,
   after,
   isNear,
+  mayBeLastYear,
   onUnread,
   error,
   ...input
@@ -51,6 +54,7 @@ export function DateField({
   useHoldBack(field, isWrong);
 
   const dayOf = (text: string) => {
+    if (mayBeLastYear) return typedThisOrLastYear(text, localDay(), after);
     if (after) return typedLaterDay(text, localDay(), after);
     if (isNear) return typedNearDay(text, localDay());
     return past === 'lately' ? typedRecentDay(text, localDay()) : typedDay(text, localDay(), past);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { typedDay, typedLaterDay, typedNearDay, typedRecentDay } from './date-typing.ts';
+import { typedDay, typedLaterDay, typedNearDay, typedRecentDay, typedThisOrLastYear } from './date-typing.ts';
 
 const today = '2026-03-14';
 
@@ -64,4 +64,18 @@ test.each([
   ['30/2', '2026-12-27', null],
 ])('the start "%s" of a leave, typed on %s, is %s', (typed, today, day) => {
   expect(typedNearDay(typed, today)).toBe(day);
+});
+
+test.each([
+  ['31/12', '2027-01-05', undefined, '2026-12-31'],
+  ['1/10', '2027-01-05', undefined, '2026-10-01'],
+  ['6/1', '2027-01-05', undefined, '2027-01-06'],
+  ['1/1', '2026-09-14', undefined, '2026-01-01'],
+  ['28', '2027-01-05', undefined, '2027-01-28'],
+  ['31/12/27', '2027-01-05', undefined, '2027-12-31'],
+  ['31/12', '2027-01-05', '2026-10-01', '2026-12-31'],
+  ['31/12', '2026-04-14', '2026-01-01', '2026-12-31'],
+  ['32/12', '2026-04-14', undefined, null],
+])('"%s" on a bill or in a report, typed on %s after the start %s, is %s', (typed, today, start, day) => {
+  expect(typedThisOrLastYear(typed, today, start)).toBe(day);
 });

@@ -50,12 +50,26 @@ export function typedNearDay(typed: string, today: string): string | null {
   const others = said.month
     ? [`${year - 1}-01-01`, `${year + 1}-01-01`]
     : [addDays(firstOfMonth, -1), addDays(firstOfMonth, 31)];
+  return nearest(typed, today, [today, ...others]);
+}
+
+/**
+ * The day of a bill, a letter or a report: in January, "31/12" was last year, but "1/1" is never next year. The end of a
+ * period that starts on `start` doesn't lie before it.
+ */
+export function typedThisOrLastYear(typed: string, today: string, start = ''): string | null {
+  const said = SHAPES.map((shape) => shape.exec(typed.trim())?.groups).find(Boolean);
+  if (said?.year) return typedDay(typed, today);
+  const lastYear = said?.month ? [`${Number(today.slice(0, 4)) - 1}-01-01`] : [];
+  const day = nearest(typed, today, [today, ...lastYear]);
+  return day && day < start ? typedLaterDay(typed, today, start) : day;
+}
+
+/** The day that is nearest to today, of those that are meant if it is typed on these days. */
+function nearest(typed: string, today: string, bases: readonly string[]): string | null {
   const distance = (day: string) => Math.abs(daysBetween(today, day));
-  return (
-    [today, ...others]
-      .flatMap((base) => typedDay(typed, base) ?? [])
-      .sort((one, other) => distance(one) - distance(other))[0] ?? null
-  );
+  const days = bases.flatMap((base) => typedDay(typed, base) ?? []);
+  return days.sort((one, other) => distance(one) - distance(other))[0] ?? null;
 }
 
 /** The day of an act or a payment: "30" is the last 30th, and "1/2/27" never lies in the last century. */
