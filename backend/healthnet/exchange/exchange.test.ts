@@ -1,14 +1,17 @@
 import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { localDay } from '#shared/dates.ts';
 import { billingPeriod } from '#shared/healthnet/billing-month.ts';
 import { element } from '#shared/xml/write.ts';
 import { addDoctor } from '../../app/testing.ts';
+import { holdWrites } from '../../db/hold-writes.ts';
 import { healthNetConfig } from '../config.ts';
 import { healthnet } from '../feature.ts';
 import { typedOrdonnance } from '../testing.ts';
 import { exchangePractice } from '../testing-exchange.ts';
+import { runScheduledHealthNetExchange } from './run.ts';
 
 test('the month’s memos leave in one file, and its reply says what was paid', async () => {
   const pays = ({ code, net }: { code: string; net: number }) => (code === 'ZD12' ? 1000 : net);
@@ -187,6 +190,20 @@ test('a server that falls silent doesn’t keep the program from ending', async 
   expect(Date.now() - start).toBeLessThan(10_000);
   server.hangUp();
   await sending;
+});
+
+test('the run by the clock waits until an import has ended', async () => {
+  const { db, doctor } = await exchangePractice();
+  db.run`UPDATE healthnet_connections SET last_ok_at = NULL`;
+  const lastRun = () => db.value`SELECT last_ok_at FROM healthnet_connections`;
+  let run: Promise<void> | undefined;
+  await holdWrites([doctor], async () => {
+    run = runScheduledHealthNetExchange();
+    await Promise.race([run, wait(1000)]);
+    expect(lastRun()).toBeNull();
+  });
+  await run;
+  expect(lastRun()).not.toBeNull();
 });
 
 test('on a full disk a reply waits, and the reason is told', async () => {
