@@ -1,6 +1,6 @@
 import i18next from 'i18next';
 import type { DayRange } from '#shared/agenda/grid/periods.ts';
-import { dayOf, type Times, timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
+import { dayOf, lastDayOf, type Times, timeOf, timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
 import { joined } from '#shared/documents/people.ts';
 import { dateInWords, datesInWords } from '../data/date-words.ts';
 
@@ -23,9 +23,21 @@ export const monthText = (day: string): string =>
 export const daysText = ({ first, last }: DayRange): string =>
   datesInWords(noonOf(first), noonOf(last), { dateStyle: 'medium' });
 
-/** "Lundi 4 janvier 2027, 09:00 – 09:30" */
-export const timesText = (times: Times): string =>
-  joined(', ', times.startAt && longDay(dayOf(times.startAt)), rangeText(times));
+/** "Lundi 4 janvier 2027, 09:00 – 09:30", or "Lundi 4 janvier 2027, 09:00 – mardi 5 janvier 2027, 09:30" */
+export function timesText(times: Times): string {
+  const day = times.startAt && longDay(dayOf(times.startAt));
+  const lastDay = otherLastDay(times);
+  if (!lastDay) return joined(', ', day, rangeText(times));
+  const end = lastDay === dayOf(times.endAt) ? timeOf(times.endAt) : '24:00';
+  return `${day}, ${timeOf(times.startAt)} – ${dayText(lastDay, { dateStyle: 'full' })}, ${end}`;
+}
+
+/** The last day of an entry that doesn't end on its first one, or null. */
+export function otherLastDay(times: Times): string | null {
+  if (!times.startAt || !times.endAt) return null;
+  const last = lastDayOf(times);
+  return last > dayOf(times.startAt) ? last : null;
+}
 
 /** "09:00 – 09:30". The online agenda may leave out the times of a linked appointment. */
 export const rangeText = (times: Times): string =>

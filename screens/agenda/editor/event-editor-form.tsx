@@ -12,7 +12,7 @@ import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
 import { Failed, type QueryState } from '../../ui/pages/states.tsx';
 import { appointmentFacts, statusLooks } from '../appointment-facts.ts';
 import { useAppointments } from '../appointments.ts';
-import { longDay } from '../day-texts.ts';
+import { dayText, longDay, otherLastDay } from '../day-texts.ts';
 import { ColourDot } from '../fields/colours.tsx';
 import { PeriodFields } from '../fields/period-fields.tsx';
 import { useOffHours } from '../off-hours.ts';
@@ -104,7 +104,13 @@ export function EventEditorForm(props: Props) {
           onStartChange={(startAt) => onChange(withStart(values, startAt))}
           onEndChange={(endAt) => change({ endAt, endBy: 'hand' })}
         />
-        <SlotSummary person={person} times={values} ownId={stored?.id} isClosed={!isNote && isClosed} />
+        <SlotSummary
+          person={person}
+          times={values}
+          ownId={stored?.id}
+          isNote={isNote}
+          isClosed={!isNote && isClosed}
+        />
       </div>
       {!isNote && (
         <Textarea
@@ -289,14 +295,16 @@ interface Slot {
   person: CalendarPerson;
   times: Times;
   ownId: number | undefined;
+  isNote: boolean;
   /** The person doesn't work at the start. */
   isClosed: boolean;
 }
 
 /** The weekday, and what speaks against the slot: the dialog hides the grid. All of it is allowed. */
-function SlotSummary({ person, times, ownId, isClosed }: Slot) {
+function SlotSummary({ person, times, ownId, isNote, isClosed }: Slot) {
   const { t } = useTranslation();
   const day = dayOf(times.startAt);
+  const lastDay = otherLastDay(times);
   const { data = [] } = useAppointments(person, { first: day, last: day });
   const overlapped = data
     .filter(({ id, appointmentStatus }) => id !== ownId && appointmentStatus !== 'cancelled')
@@ -308,6 +316,13 @@ function SlotSummary({ person, times, ownId, isClosed }: Slot) {
   return (
     <Text role="status" c="dimmed" mt="lg" truncate>
       {longDay(day)}
+      {lastDay && (
+        // Holidays last for days, but an appointment hardly does.
+        <Text span c={isNote ? undefined : 'var(--mantine-color-orange-light-color)'}>
+          {' – '}
+          {dayText(lastDay, { dateStyle: 'full' })}
+        </Text>
+      )}
       {isClosed && (
         <Text span c="var(--mantine-color-orange-light-color)">
           {' · '}

@@ -16,9 +16,12 @@ export const DAY_MINUTES = 1440;
 
 export const dayOf = (instant: string): string => localDay(new Date(instant));
 
-/** Returns a test for the days on which an entry lies. One that ends at midnight isn't on the next day. */
-export function touchesDay({ startAt, endAt }: Times): (day: string) => boolean {
-  const [first, last] = [dayOf(startAt), localDay(new Date(Date.parse(endAt) - 1))];
+/** The last day on which an entry lies. One that ends at midnight isn't on the next day. */
+export const lastDayOf = ({ endAt }: Times): string => localDay(new Date(Date.parse(endAt) - 1));
+
+/** Returns a test for the days on which an entry lies. */
+export function touchesDay(times: Times): (day: string) => boolean {
+  const [first, last] = [dayOf(times.startAt), lastDayOf(times)];
   return (day) => day === first || (day > first && day <= last);
 }
 
