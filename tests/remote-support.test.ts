@@ -89,9 +89,11 @@ describe.skipIf(missingTools.length)('remote support', () => {
     await until(() => heldKeys() === 0);
     // Wherever it stands: the browser moves it when the picture ends.
     await until(() => !windowsNamed('Vuzo — Assistance').length);
-    const [place, frames] = [xdotool('getmouselocation'), await framesOf(nora)];
+    // The window under the pointer may still be closing.
+    const pointer = () => /^x:\d+ y:\d+/.exec(xdotool('getmouselocation'))![0];
+    const [place, frames] = [pointer(), await framesOf(nora)];
     await sleep(1500);
-    expect([xdotool('getmouselocation'), await framesOf(nora), heldKeys()]).toEqual([place, frames, 0]);
+    expect([pointer(), await framesOf(nora), heldKeys()]).toEqual([place, frames, 0]);
   };
   test.each(ends)('%s ends picture and input, whatever is still to come', ending);
 
