@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { Desktop } from '#desktop/desktop.ts';
 import { answerWindow } from '../app/app.ts';
 import { askAs, openInstallation, testPractice } from '../app/testing.ts';
 import { readActivityLog } from '../core/calls/activity-log.ts';
@@ -9,7 +10,9 @@ import {
   setDoctorServerIpAndPort,
   setIsClient,
 } from '../core/data/installation.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
+import { testMigrationContext } from '../db/testing.ts';
 import { createDoctor } from '../doctors/doctors.ts';
 import { freePort } from '../server/testing-ports.ts';
 import { createUser, findUserByPassword, listUsers } from './users.ts';
@@ -76,6 +79,7 @@ test('the only administrator goes last', async () => {
 });
 
 test('a doctor without users opens neither the tokens nor the recent patients of a colleague', async () => {
+  setDesktop({ secure: testMigrationContext.secure } as Desktop);
   await smallPractice();
   createDoctor(klein, card);
   databaseOf(klein).run`DELETE FROM users`;
