@@ -40,8 +40,8 @@ export function actNomenclatureTariff(line: CnsCodeLine, pricing: Pricing, day: 
  * price.
  */
 export function unbilledActs(acts: readonly CnsCodeLine[], billed: readonly CnsCodeLine[]): CnsCodeLine[] {
-  const planned = acts.map((line) => ({ line, left: quantityOf(line) }));
-  const done = billed.map((line) => ({ line, left: quantityOf(line) }));
+  const planned = acts.map((line) => ({ line, left: hundredths(line) }));
+  const done = billed.map((line) => ({ line, left: hundredths(line) }));
   for (const isSame of sameActs) {
     for (const act of planned) {
       for (const bill of done) {
@@ -65,11 +65,13 @@ const sameActs: ((act: CnsCodeLine, bill: CnsCodeLine) => boolean)[] = [
   (act, bill) => !plain(act.dent) || !plain(bill.dent),
 ];
 
-const partOf = (line: CnsCodeLine, quantity: number): CnsCodeLine =>
-  quantity === quantityOf(line)
-    ? line
-    : {
-        ...line,
-        number: String(quantity),
-        tarif: euros(dividedBy(cents(line.tarif) * quantity, quantityOf(line))),
-      };
+/** A quantity may be "1,5", and the difference of two such fractions isn't exact. */
+const hundredths = (line: CnsCodeLine): number => Math.round(quantityOf(line) * 100);
+
+function partOf(line: CnsCodeLine, left: number): CnsCodeLine {
+  const [price, whole] = [cents(line.tarif), hundredths(line)];
+  if (left === whole) return line;
+  // Half of 12,61 € was billed as 6,31 €, so 6,30 € are left.
+  const billed = dividedBy(price * (whole - left), whole);
+  return { ...line, number: String(left / 100).replace('.', ','), tarif: euros(price - billed) };
+}
