@@ -83,6 +83,7 @@ test('a letter reaches two colleagues through the service, and the one who is ne
   await page.waitForSelector('[role=dialog] iframe');
   await addColleague('Exemple');
   await addColleague('Beispill');
+  await page.waitForSelector('[role=dialog] button ::-p-text(Enregistrer en PDF et envoyer)');
   // One colleague isn't reached: the dialog stays open, and nothing is printed until she is.
   standIns[1]!.next('refuse', 'POST /api/chats/private');
   await page.locator('[role=dialog] button ::-p-text(Envoyer)').click();
@@ -106,7 +107,7 @@ test('a letter reaches two colleagues through the service, and the one who is ne
   await page.locator('ol[aria-label=Historique] li button[aria-haspopup]').click();
   await page.locator('[role=menuitem] ::-p-text(Imprimer)').click();
   await page.waitForSelector('[role=dialog] iframe');
-  expect(await page.$('::-p-text(Imprimer et envoyer)')).toBeNull();
+  expect(await page.$('::-p-text(et envoyer)')).toBeNull();
   await page.locator('[role=dialog] button ::-p-text(Imprimer)').click();
   await page.waitForSelector('[role=dialog]', { hidden: true });
   expect(messaging.sent.size).toBe(2);

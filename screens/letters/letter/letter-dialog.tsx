@@ -141,6 +141,9 @@ function useLetter(text: string, initial: LetterRecipients, patientName: string,
     isIncomplete: isPending,
     isPrintDisabled: !copies && !onPaper.length && !missing.length,
     printLabel: missing.length ? t('printOrdonnanceModal.printAndSend', 'Imprimer et envoyer') : undefined,
+    pdfLabel: missing.length
+      ? t('printOrdonnanceModal.pdfAndSend', 'Enregistrer en PDF et envoyer')
+      : undefined,
     render: (_: number, head: PrescriptionHead, context: PageContext) =>
       renderLetter(text, head, context, copies || isForNobody ? [null, ...doctors] : doctors),
     jobsOf: async (head: PrescriptionHead, context: PageContext) => {

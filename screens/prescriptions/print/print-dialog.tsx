@@ -38,6 +38,8 @@ interface Props {
   isPrintDisabled?: boolean;
   /** What the print button says, if it does more than print. */
   printLabel?: string;
+  /** What the button for the PDF says, if `enclose` does more than add pages. */
+  pdfLabel?: string;
   onClose(): void;
   /** Further choices, under the fields. */
   children?: ReactNode;
@@ -46,7 +48,7 @@ interface Props {
 /** The print step of all prescriptions. Enter stores a new one, then prints it under the id that it got. */
 export function PrescriptionPrintDialog(props: Props) {
   const { title, render, save, hasParticulars, onClose, children } = props;
-  const { isLetter, jobsOf, enclose, send, isIncomplete, isPrintDisabled, printLabel } = props;
+  const { isLetter, jobsOf, enclose, send, isIncomplete, isPrintDisabled, printLabel, pdfLabel } = props;
   const { signature, control: signatureChoice } = useSignatureChoice(props.context.doctor);
   const context = { ...props.context, signature };
   const [head, setHead] = useState(props.head);
@@ -102,6 +104,7 @@ export function PrescriptionPrintDialog(props: Props) {
             pdf={save && enclose && pdf}
             isPrintDisabled={isPrintDisabled}
             label={printLabel}
+            pdfLabel={pdfLabel}
           >
             {controls}
             {isLetter && children}

@@ -28,6 +28,8 @@ interface Props<Prepared> {
   onPdfSaved?(): void;
   /** What the button says, if it does more than print. */
   label?: string;
+  /** What the button for the PDF says, if it does more than save it. */
+  pdfLabel?: string;
   /** Neither to print nor to save. */
   isDisabled?: boolean;
   /** It would print nothing, but can be saved. */
@@ -46,6 +48,7 @@ export function PrintPanel<Prepared>(props: Props<Prepared>) {
   const { isDisabled, isPrintDisabled, setLocked, isUnsure, children } = props;
   const { t } = useTranslation();
   const { label = t('commonButtons.print', 'Imprimer') } = props;
+  const { pdfLabel = t('printOrdonnanceModal.downloadPDF', 'Enregistrer en PDF') } = props;
   const printing = useFastPrint();
   const [isBusy, setBusy] = useState(false);
   useEffect(() => setLocked?.(isBusy), [isBusy, setLocked]);
@@ -141,7 +144,7 @@ export function PrintPanel<Prepared>(props: Props<Prepared>) {
         disabled={isDisabled}
         onClick={save}
       >
-        {t('printOrdonnanceModal.downloadPDF', 'Enregistrer en PDF')}
+        {pdfLabel}
       </Button>
       {pdfError && (
         <Alert
