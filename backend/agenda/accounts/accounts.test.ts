@@ -355,7 +355,7 @@ test('a card that holds an account is booked with the app, until its patient lea
 });
 
 test('a patient whom the doctor’s other place has linked last has her own card here, and is booked with her app', async () => {
-  const { ask, backend, anna, accounts, card } = await practiceWithFamily();
+  const { ask, backend, anna, accounts, card, db } = await practiceWithFamily();
   const person = backend.agenda.persons[0]!.id;
   const jos = card('Jos', '1962110754321', 'Thill');
   const entry = addTempPatient(backend, backend.doctors[0]!, { surname: 'Thill', name: 'Jos' });
@@ -365,7 +365,8 @@ test('a patient whom the doctor’s other place has linked last has her own card
   Object.assign(accounts[1], { cards: { 1: anna } });
   entry.external_patient_id = 9_000_000;
   // Max has the number of a card without an account. A neighbour uses the app for her son, who is a patient here.
-  Object.assign(accounts[2], { cards: { 1: card('Paul', '1950010112345', 'Weber') } });
+  const paul = card('Paul', '1950010112345', 'Weber');
+  Object.assign(accounts[2], { cards: { 1: paul } });
   const son = card('Tim', '2018050412345', 'Klein');
   backend.accounts.push(
     testAccount({ id: 505, firstName: 'Tim', lastName: 'Klein', matricule: '2018050412345' }),
@@ -391,6 +392,14 @@ test('a patient whom the doctor’s other place has linked last has her own card
   expect(await ask('add-temp-patient-from-card', { localPatientId: anna })).toEqual({
     patientId: 501,
     tempPatientId: null,
+  });
+
+  // Nor does Max get Paul's documents once Paul's cards are merged.
+  const twice = card('Paul', '1950010112346', 'Weber');
+  const merged = await ask('merge-patients', { id: twice, otherId: paul });
+  await expect.poll(() => db.value`SELECT count(*) FROM outbox`).toBe(0);
+  expect(db.get`SELECT backend_patient_id AS account FROM patients WHERE id = ${merged.patientId}`).toEqual({
+    account: null,
   });
 });
 

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { Person } from '#shared/patients/same-person.ts';
 import type { OutboxTask } from '../../core/data/outbox-task.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { Refusal } from '../../core/refusal.ts';
@@ -8,7 +9,9 @@ import { fieldsOfEdit, fieldsOfRow } from '../card-fields.ts';
 import { isDoctorOnline } from '../mode.ts';
 import { listOnlineLinks, tempPatientsOfCard, updateOnlineTempPatient } from '../online/patients.ts';
 import { hasStatus } from '../online/request.ts';
+import { readFamilies } from './families.ts';
 import { inAppAccountTurn, linkAppAccountToDossier, linkOnlineTempPatient } from './link.ts';
+import { areStrangers } from './strangers.ts';
 
 /* The online agenda's patients follow their cards. Both hooks run inside the transaction of the change. */
 
@@ -70,21 +73,34 @@ export const mergeFollowerTask: OutboxTask<Merge, Promise<void>> = {
   ownKey: ({ survivorId }, error) => (concernsAll(error) ? null : ownKeyOf(survivorId)),
   async run({ survivorId, goneId }, here) {
     if (!isDoctorOnline(here)) return;
-    for (const { source, id } of (await listOnlineLinks(here, goneId).catch(unlessRefused)) ?? []) {
+    for (const patient of (await listOnlineLinks(here, goneId).catch(unlessRefused)) ?? []) {
+      const { source, id } = patient;
       const survivor = readCard(here.db, survivorId);
       if (!survivor || survivor.deleted_at) return;
       if (source === 'patients_temp')
         await linkOnlineTempPatient(here, id, survivorId, { verified: true, isSure: false }).catch(
           unlessRefused,
         );
-      // A survivor with an account of his own keeps it.
-      else if ((survivor.backend_patient_id ?? id) === id)
+      // A survivor with an account of his own keeps it, and gets no stranger's from the doctor's other place.
+      else if (
+        survivor.backend_patient_id === id ||
+        (!survivor.backend_patient_id && !(await isStranger(here, patient, survivor)))
+      )
         await inAppAccountTurn(here, () =>
           linkAppAccountToDossier(here, id, survivorId, { verified: true }),
         ).catch(unlessRefused);
     }
   },
 };
+
+async function isStranger(
+  here: DoctorData,
+  account: Person & { id: number },
+  card: PatientRow,
+): Promise<boolean> {
+  const [isOther] = await areStrangers(here, [{ account: account.id, holder: account, card }], readFamilies);
+  return isOther!;
+}
 
 /** What the service refuses for one patient would fail again, and hold up the others of his queue. */
 function unlessRefused(error: unknown): void {
