@@ -102,7 +102,9 @@ export function CnsExchangeReportPage() {
     },
     {
       title: t('cnsReport.documentId', 'Identifiant CNS'),
-      room: 'widest',
+      // On a laptop, the patient's name gets the room first.
+      width: 'clamp(8.5rem, 50cqw - 27rem, 22rem)',
+      room: 'medium',
       value: (row) => row.identifiant_externe_document,
       filterBy: (row) => row.identifiant_externe_document,
       show: (row) => <Code>{row.identifiant_externe_document}</Code>,
