@@ -6,6 +6,7 @@ import type { HealthNetConfig } from '#shared/healthnet/config.ts';
 import { courseState } from '#shared/healthnet/course-state.ts';
 import type { HealthNetPatientData, OrdonnanceRecord } from '#shared/healthnet/records.ts';
 import { titleConsistencyWarnings } from '#shared/healthnet/title-warnings.ts';
+import { isMatricule } from '#shared/healthnet/validation.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { Dialog } from '../../ui/pages/dialog.tsx';
@@ -81,7 +82,11 @@ function Opened({ data, course, config, isNew, firstTab = 'ordonnance', onClose 
       size="sheet"
       title={
         <Group gap="sm" component="span">
-          {joined(' · ', data.patient && fullName(data.patient), formatMatricule(matricule))}
+          {joined(
+            ' · ',
+            data.patient && fullName(data.patient),
+            isMatricule(matricule) ? formatMatricule(matricule) : null,
+          )}
           {!isNew && <StatusBadge course={course} />}
         </Group>
       }
