@@ -5,6 +5,7 @@ import { Database, sql } from '#backend/core/database.ts';
 import { localDay, printedDay } from '#shared/dates.ts';
 import { classicTemplate } from '#shared/records/layout/templates.ts';
 import { type Application, startApplication } from './application.ts';
+import { loseAnswerTo } from './lose-answer.ts';
 import { addPractice } from './practice.ts';
 import { testPrinter } from './printer.ts';
 
@@ -171,6 +172,11 @@ test('an edit changes its own prescription, and the reprint shows it', async () 
 test('a prescription that is saved as a PDF is stored under the number that it bears, and only once', async () => {
   await (await page.createCDPSession()).send('Page.setDownloadBehavior', { behavior: 'deny' });
   await withControl('p');
+  await page.waitForSelector('::-p-text(En faire une lettre)');
+  await loseAnswerTo(page, 'add-medications-list');
+  await page.locator('::-p-text(Enregistrer en PDF)').click();
+  await page.waitForSelector('[role=alert] ::-p-text(Vuzo ne répond pas)');
+  await page.waitForSelector('::-p-text(En faire une lettre)', { hidden: true });
   await page.locator('::-p-text(Enregistrer en PDF)').click();
   await page.waitForSelector('[role=dialog] [role=status]::-p-text(enregistré)');
   await page.locator('[role=dialog] button ::-p-text(Imprimer)').click();

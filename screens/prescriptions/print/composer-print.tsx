@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import { renderPracticeSheet, renderPrescription } from '#shared/prescriptions/pages.ts';
 import { namedBlocks, type PrescriptionHead, trimLines } from '#shared/prescriptions/prescription.ts';
+import { isUnanswered } from '../../data/bridge.ts';
 import { useAnswer, useRequest } from '../../data/operations.ts';
 import { useRecordSettings } from '../../record/layout/record-layout.ts';
 import { SlotContent, useExtensions } from '../../shell/extensions.tsx';
@@ -58,9 +59,15 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
     ...(withText ? ['text' as const] : []),
   ]);
   async function save(head: PrescriptionHead, storedId: number | null): Promise<number> {
-    const id = await storeAs(head, storedId);
-    setStored(true);
-    return id;
+    try {
+      const id = await storeAs(head, storedId);
+      setStored(true);
+      return id;
+    } catch (error) {
+      // Its answer may only have been lost.
+      if (isUnanswered(error)) setStored(true);
+      throw error;
+    }
   }
   function storeAs(head: PrescriptionHead, storedId: number | null): Promise<number> {
     if (hasMedicines) {
