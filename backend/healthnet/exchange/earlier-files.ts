@@ -1,7 +1,7 @@
-import type { Database } from '../../core/database.ts';
+import { type Database, sql } from '../../core/database.ts';
 import { memoNumbersIn } from '../messages/fac.ts';
 import { parseRetfac } from '../messages/replies.ts';
-import { indexFac, indexRetfac } from './file-memos.ts';
+import { hasLeft, indexFac, indexRetfac, isResult } from './file-memos.ts';
 
 /** Indexes the files that an earlier version has stored. */
 export function indexEarlierFiles(db: Database): void {
@@ -18,4 +18,19 @@ export function indexEarlierFiles(db: Database): void {
       indexRetfac(db, id, results);
     });
   }
+  indexLostFacs(db);
+}
+
+/** A colleague's copy of a file that `recordLostFac` has recorded: it has no content, but its replies name the memos. */
+function indexLostFacs(db: Database): void {
+  const isLost = sql`fac.kind = 'FAC' AND fac.content IS NULL AND fac.indexed_at IS NULL AND ${hasLeft}`;
+  db.transaction(() => {
+    db.run`
+      INSERT INTO cns_file_memos (file_id, number)
+      SELECT DISTINCT fac.id, named.number FROM cns_files AS fac
+        JOIN cns_files AS reply ON reply.reference = fac.reference AND reply.kind = 'RETFAC'
+        JOIN cns_file_memos AS named ON named.file_id = reply.id
+      WHERE ${isLost} AND ${isResult(sql`named`)}`;
+    db.run`UPDATE cns_files AS fac SET indexed_at = datetime('now') WHERE ${isLost}`;
+  });
 }

@@ -1,5 +1,5 @@
 import { type Database, insert, sql } from '../../core/database.ts';
-import { lastIdBeforeCopy } from '../../db/install-id.ts';
+import { isFromElsewhere, lastIdBeforeCopy } from '../../db/install-id.ts';
 import { parseHealthNetFileName } from '../messages/file-names.ts';
 import type { Retfac } from '../messages/replies.ts';
 import { providerCode } from '../records/people.ts';
@@ -22,12 +22,12 @@ export function recordLostFac(
   // The CNS may answer the memos of a lost file one after the other.
   if (known && !known.isLost) return;
   const named = results.filter(({ kind }) => kind === 'result').map(({ number }) => number);
-  const numbers = db.all<{ number: number }>`
-    SELECT number FROM cns_memos
-    WHERE mode = 'TP' AND number IN ${sql.list(named)} AND id <= ${lastIdBeforeCopy(db, 'cns_memos')}
-      AND NOT EXISTS (SELECT 1 FROM cns_files AS fac WHERE id = file_id AND ${hasLeft})`.map(
-    ({ number }) => number,
-  );
+  // Also those that have left again since, in another month's file: the CNS refuses them there.
+  const numbers = db.all<{ id: number; number: number }>`
+    SELECT id, number FROM cns_memos
+    WHERE mode = 'TP' AND number IN ${sql.list(named)} AND id <= ${lastIdBeforeCopy(db, 'cns_memos')}`
+    .filter(({ id }) => !isFromElsewhere(db, 'cns_memos', id))
+    .map(({ number }) => number);
   if (!numbers.length) return;
   const id =
     known?.id ??
@@ -41,5 +41,5 @@ export function recordLostFac(
       sent_at: sql`coalesce(${entryDate}, datetime('now'))`,
       indexed_at: sql`datetime('now')`,
     });
-  indexFac(db, id, [...numbersOf(db, id), ...numbers]);
+  indexFac(db, id, [...new Set([...numbersOf(db, id), ...numbers])]);
 }

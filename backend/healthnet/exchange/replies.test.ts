@@ -310,3 +310,33 @@ test('after a restored backup, the answer to a file that left since settles its 
   expect(found.file).toMatchObject({ state: 'replied', extras: { paid: 176 } });
   expect(found.file.extras?.sentTwice).toBeUndefined();
 });
+
+test('after a restored backup, memos that left again in another month’s file keep their first payment, also in a copy', async () => {
+  const { ask, cns, db, billed } = await exchangePractice({ pays: () => 0 });
+  const { number, patientId } = await billed(1, [8]);
+  markAsCopy(db);
+  renewInstallId(db);
+  await ask('send-healthnet-billing');
+  cns.answerAll();
+  const pay = (amount: number) =>
+    `<facture><referenceFacture>${number}</referenceFacture><montantNetPaye>${amount}</montantNetPaye></facture>`;
+  const reply = (month: string, answer: string, corrections = '') =>
+    writeFileSync(
+      join(cns.folder, `F39000012202601_DIE_RETFAC_01_20270110_${month}.XML`),
+      `<retourFacturation><fichierFacturation><referenceFichierFacturation>${month}</referenceFichierFacturation>
+        ${answer}</fichierFacturation>${corrections}</retourFacturation>`,
+    );
+  const paid = async () => {
+    await ask('run-healthnet-exchange');
+    const { memos } = await ask('get-healthnet-patient', { patientId });
+    return memos[0]!.lines[0]!.paid;
+  };
+  reply('2020-01A', pay(40));
+  expect(await paid()).toBe(40);
+  const { files } = await ask('get-healthnet-overview');
+  expect(files.find(({ name }) => name === '2020-01A')!.extras?.sentTwice).toEqual([number]);
+  // As an import leaves them.
+  db.script('DELETE FROM cns_file_memos; UPDATE cns_files SET indexed_at = NULL');
+  reply('2020-02A', '', `<ajouts>${pay(4)}</ajouts>`);
+  expect(await paid()).toBe(44);
+});
