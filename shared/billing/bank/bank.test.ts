@@ -119,13 +119,15 @@ test.each([
   ['Kayser', 34, false],
 ])('a newborn’s invoice is found by the number that he had: %s', (payerName, invoiceId, isCertain) => {
   const born = (id: number, surname: string, matricule: string, paidAt: string | null = null) =>
-    candidate(id, { surname, matricule, paidAt, number: `QWERTY${'ABCDE'[id - 31]}` });
+    candidate(id, { surname, matricule, paidAt, number: `QWERTY${'ABCDEF'[id - 31]}` });
   const newborns = [
     born(31, 'Muller', '2026031012345'),
     born(32, 'Thill', '2026031023456'),
     born(33, 'Kayser', '2026031034567', '2026-03-20'),
     born(34, 'Kayser', '2026031045678'),
     born(35, 'Muller', '2026031000002'),
+    // The number was free again.
+    { ...born(36, 'Hoffmann', '2026031000001'), createdAt: '2026-03-20 10:00:00' },
   ];
   const transfer = { message: '2026031000001-140326', payerName, amountCents: 5000 };
   const [match] = matchBankPayments([transfer], newborns);

@@ -183,13 +183,13 @@ const isOfDay =
     printedShortDay(createdAt).replaceAll('/', '') === day;
 
 /**
- * A newborn is billed under a made-up number, which his own replaces later. If nobody has the quoted one any more, this
- * returns that day's invoices of everybody who was born on the same day and has a real number.
+ * A newborn is billed under a made-up number, which his own replaces later, and which another one may get then. If it
+ * leads to no invoice of that day, this returns those of everybody who was born on the same day and has a real number.
  */
 function ofNewbornAndDay(indexes: Index[], run: string): Candidate[] {
   const quoted = run.slice(0, 13);
   if (run.length !== 19 || !isGeneratedMatricule(quoted)) return [];
-  if (indexes.some(({ byMatricule }) => byMatricule.has(quoted))) return [];
+  if (indexes.some((index) => ofMatriculeAndDay(index, run).length)) return [];
   return indexes
     .flatMap(({ byMatricule }) => [...byMatricule])
     .filter(([matricule]) => matricule.startsWith(quoted.slice(0, 8)) && !isGeneratedMatricule(matricule))
