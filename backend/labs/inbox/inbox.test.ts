@@ -122,7 +122,6 @@ test('never guesses a patient', async () => {
 });
 
 test('a first name that the card spells otherwise is known once somebody has filed its result', async () => {
-  here.db.run`UPDATE patients SET name = 'Carole' WHERE id = 1`;
   let sent = 0;
   const ownerOf = async (name: string) => {
     const { id } = await send(
@@ -131,6 +130,9 @@ test('a first name that the card spells otherwise is known once somebody has fil
     );
     return [id, here.db.value`SELECT patient_id FROM files WHERE id = ${id}`];
   };
+  // Nobody has chosen her for this one: the card had no first name yet.
+  expect((await ownerOf('Paul'))[1]).toBe(1);
+  here.db.run`UPDATE patients SET name = 'Carole' WHERE id = 1`;
   const [first, waiting] = await ownerOf('Carol');
   expect(waiting).toBeNull();
   await ask('move-file', { fileId: first as number, patientId: 1 });
