@@ -130,8 +130,9 @@ function Memos({ memos, files, patients, problems, numbers }: Found) {
         },
         {
           title: t('healthNet.list.patient', 'Patient'),
-          // What the other columns leave, which take 62rem together. Else the sum due would stand under the buttons.
-          width: 'clamp(9rem, 100cqw - 62rem, 22rem)',
+          // What the other columns and the scrollbar leave, which take 62rem together. Else the sum due would stand
+          // under the buttons.
+          width: 'clamp(9rem, 100cqw - 62.1rem, 22rem)',
           value: nameOf,
           show: (memo) => (
             <PatientName
@@ -169,14 +170,14 @@ function Memos({ memos, files, patients, problems, numbers }: Found) {
         {
           title: t('healthNet.files.billing', 'Décompte'),
           room: 'medium',
-          width: '9rem',
+          width: '8.25rem',
           value: (memo) => fileOf(memo)?.period,
           show: (memo) => <FileLink memo={memo} files={files} period={period} />,
         },
         {
           title: t('healthNet.memo.cnsPart', 'Part CNS'),
           room: 'medium',
-          width: '7rem',
+          width: '6.75rem',
           align: 'end',
           value: (memo) => sumOf(cnsLines(memo), 'net'),
           show: (memo) => (memo.mode === 'TP' ? shownAmount(sumOf(cnsLines(memo), 'net')) : '—'),
