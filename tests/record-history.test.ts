@@ -154,6 +154,20 @@ test('two windows change one note: both changes stay, and where they differ the 
   await isSaved(other);
   expect(await noteOf(one)).toBe('Allergie au lait');
 
+  // So does what was merged without a question.
+  await type(other, 'Allergie au lait\nAppeler sa fille');
+  await one.bringToFront();
+  await type(one, 'Allergie aux œufs');
+  await save(one);
+  await isSaved(one);
+  await other.bringToFront();
+  await loseAnswerTo(other, 'update-memo');
+  await save(other);
+  await other.waitForSelector('[role=alert] ::-p-text(ne répond pas)');
+  await save(other);
+  await isSaved(other);
+  expect(await noteOf(one)).toBe('Allergie aux œufs\nAppeler sa fille');
+
   // What is typed in a note that somebody deletes stays, and can be stored as a new one.
   await type(other, 'Rappeler mardi');
   await one.bringToFront();

@@ -42,8 +42,8 @@ export interface RecordEdit<Of extends EditName, Stored extends object, Values e
 interface Progress<Stored, Values> {
   /** What was sent. Found in the stored record, it is no colleague's change. */
   sent: Values[];
-  /** The versions that the user chose. If the save failed after that, the form still holds what was typed. */
-  chosen?: { typed: Values; values: Values; base: Stored };
+  /** What was merged with a colleague's changes. If the save failed after that, the form still holds what was typed. */
+  merged?: { typed: Values; values: Values; base: Stored };
 }
 
 /** After so many refusals in a row, somebody saves as often as we do, or the record is never read as it was sent. */
@@ -73,7 +73,7 @@ export function useRecordEdits<Of extends EditName>(name: Of) {
   ): Promise<AnswerOf<Of>> => {
     const progress = ((record && edits.get(record)) ?? { sent: [] }) as Progress<Stored, Values>;
     if (record) edits.set(record, progress);
-    const { sent, chosen: earlier } = progress;
+    const { sent, merged: earlier } = progress;
     let [base, values] = [record, typed];
     if (earlier) {
       const versions = { start: earlier.typed, theirs: earlier.values, mine: typed };
@@ -94,7 +94,7 @@ export function useRecordEdits<Of extends EditName>(name: Of) {
         if (!chosen) throw error;
         values = withChosen(merged, conflicts, chosen, together);
         base = present;
-        if (conflicts.length) progress.chosen = { typed, values, base };
+        progress.merged = { typed, values, base };
         if (!onMerged || isSame(values, typed)) continue;
         onMerged(values, present);
         throw new ExplainedError(mergedNotice());
