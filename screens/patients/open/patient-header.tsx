@@ -35,6 +35,7 @@ export function PatientHeader({ patientId, actions }: { patientId: number; actio
       {patient && (
         <>
           <Identity patient={patient} />
+          {actions && <span className={classes.newLine} />}
           <Tooltip label={edit}>
             <ActionIcon aria-label={edit} onClick={() => openForm({ patientId })}>
               <IconPencil size={18} />
