@@ -1,4 +1,5 @@
 import { groupBy, groupsOf } from '../group-by.ts';
+import { isPlaceholder } from '../patients/matricule.ts';
 import { foldName, spellingsOf } from '../patients/names.ts';
 import { compareCards, type Person } from '../patients/same-person.ts';
 import type { LabReport } from './report.ts';
@@ -19,12 +20,13 @@ export function personOfReport(report: Pick<LabReport, 'matricules' | 'patient' 
 export function recordsByPerson({ records = [] }: Pick<LabReport, 'records'>): number[][] | null {
   const people = peopleOf(records);
   if (people.some(({ person: { matricule, name, surname } }) => !(matricule || name || surname))) return null;
-  // Only those who share a number or their names can be one person.
-  const byNumber = groupBy(people, ({ person }) => person.matricule);
+  // Only those who share a number or their names can be one person. Zeros stand for everybody without a number.
+  const numbered = people.filter(({ person }) => !isPlaceholder(person.matricule));
+  const byNumber = groupBy(numbered, ({ person }) => person.matricule);
   const byNames = groupBy(people, ({ names }) => names);
-  if ([...byNumber].some(([number, sharing]) => number && sharing.length > MOST_NAMES)) return null;
+  if ([...byNumber.values()].some((sharing) => sharing.length > MOST_NAMES)) return null;
   const alike = people.map(({ person, names }) => {
-    const candidates = [...(person.matricule ? byNumber.get(person.matricule)! : []), ...byNames.get(names)!];
+    const candidates = [...(byNumber.get(person.matricule) ?? []), ...byNames.get(names)!];
     const same = candidates.filter(({ person: other }) => {
       const hasOtherNumber = person.matricule && other.matricule && person.matricule !== other.matricule;
       return other === person || (!hasOtherNumber && isOnePerson(person, other));

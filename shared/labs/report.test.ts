@@ -124,7 +124,9 @@ test('sorts a history of thousands of records in their order, but not a number o
     recordOf(`198503151234${place % 2}`, place % 3 ? 'Anna' : 'Anna Maria'),
   );
   expect(recordsByPerson({ records })).toEqual([even, odd]);
-  expect(recordsByPerson({ records: places.map((place) => recordOf('1', `A${place}`)) })).toBeNull();
+  const strangersUnder = (matricule: string) => places.map((place) => recordOf(matricule, `A${place}`));
+  expect(recordsByPerson({ records: strangersUnder('1') })).toBeNull();
+  expect(recordsByPerson({ records: strangersUnder('0000000000000') })).toHaveLength(places.length);
 });
 
 test('an unknown alarm is abnormal', () => {
