@@ -233,4 +233,12 @@ test('who types on while the next record opens writes into that one', async () =
   await page.keyboard.type('Otite');
   await page.waitForSelector('[data-patient-header="1"]');
   await shows(page, 'Otite');
+
+  // His record is open already, so no other page takes the keys.
+  await openNext('Müller');
+  await page.waitForSelector('[role=dialog] button:focus');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await page.keyboard.type('Latex');
+  await shows(page, 'Latex');
 });

@@ -173,6 +173,11 @@ const invoiceAt = ({ pathname, state }: Location): Leaving['invoice'] =>
     ? { patientId: state?.patientId }
     : null;
 
+/** Whether a patient's page follows. One that is open already stays as it is, and gives nobody the focus anew. */
+const opensPatient = ({ pathname, state }: Location): boolean =>
+  !!state?.patientId &&
+  !(pathname === location.pathname && document.querySelector(`[data-patient-header="${state.patientId}"]`));
+
 /** Holds back links, the way back and the choice of another doctor. Call it once, inside the router. */
 export function useUnsavedGuard(): void {
   const blocker = useBlocker(({ nextLocation }) => {
@@ -182,7 +187,7 @@ export function useUnsavedGuard(): void {
   // A later navigation replaces the blocked one, and the last choice wins.
   const settle = useEffectEvent((mayLeave: boolean) => {
     if (!mayLeave) return blocker.reset?.();
-    if (blocker.location?.state?.patientId) bufferAfterQuestion();
+    if (blocker.location && opensPatient(blocker.location)) bufferAfterQuestion();
     blocker.proceed?.();
   });
   const isBlocked = blocker.state === 'blocked';
