@@ -82,7 +82,8 @@ export const HistoryTable = memo(function HistoryTable({
     {
       order: 'status',
       title: t('columnsConfig.status', 'État'),
-      width: 'min(13.5rem, 28cqw)',
+      // Beside an open invoice, the patient's surname gets the room first.
+      width: 'clamp(11.5rem, 22.5cqw, 13.5rem)',
       show: (row) => <StatusMark status={row.invoice_status} row={row} />,
     },
     {
@@ -135,7 +136,8 @@ export const HistoryTable = memo(function HistoryTable({
     <LongTable
       label={t('invoiceHistory.title', 'Factures')}
       columns={columns}
-      minWidth={extra.width ? `calc(${usualWidth} + ${extra.width}rem)` : narrowest}
+      // Without more columns, it still fits beside an open invoice in a window of 1280 pixels.
+      minWidth={extra.width ? `calc(${usualWidth} + ${extra.width}rem)` : '46rem'}
       keys={keys}
       useRow={(index) => useHistoryRow(keys, index)}
       order={isUsual ? null : { column: columns.findIndex((column) => column.order === order), descending }}
