@@ -29,6 +29,8 @@ export const inboxOperations = {
   'save-regibox-delivery': operation('POST files/regibox', {
     needs: 'token',
     upload: { maxBytes: 1024 ** 3, files: ['xmlFile', 'file'] },
+    // A first delivery may hold 1,500 patients. A collector that gives up sends it again, before any other result.
+    seconds: 300,
     refusals: { no_delivery: [400, { error: 'No file uploaded' }] },
     input: {
       xmlFileSize: whole.optional(),
