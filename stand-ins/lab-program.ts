@@ -13,6 +13,8 @@ export interface SentResult {
   analysis?: string | null;
   /** Of the analysis. Below 12 it carries an alarm. */
   value?: number;
+  /** The germ that grew, for a bacteriology. */
+  culture?: string;
 }
 
 type Part = 'pdf' | 'xml';
@@ -50,6 +52,7 @@ export function resultFiles(result: SentResult): Record<Part, Buffer> {
   const { matricule, surname = 'MULLER', name = 'Élise', reference = 'R-1' } = result;
   const { laboratory = "Laboratoire d'essai" } = result;
   const { status = 'Complet', title = 'HEMATOLOGIE', analysis = 'Hémoglobine', value = 13.5 } = result;
+  const { culture } = result;
   const xml = `<?xml version="1.0" encoding="ISO-8859-1"?>
 <File><Record>
   <Header><LaboFileFormatVersion>1.0</LaboFileFormatVersion><SSNPatient>${matricule}</SSNPatient></Header>
@@ -70,10 +73,11 @@ export function resultFiles(result: SentResult): Record<Part, Buffer> {
   </Result>
   <Result><DescriptionInternal>Leucocytes</DescriptionInternal><ResultValue>6.4</ResultValue><Unit>G/l</Unit></Result>`
   }
+  ${culture ? `<Bacteriology><Title>Urines</Title><Culture><CultureName>${culture}</CultureName></Culture></Bacteriology>` : ''}
 </Record></File>
 `;
   return {
-    pdf: pdfOf(`${surname} ${matricule} ${reference} ${title}: ${analysis ?? ''} ${value}`),
+    pdf: pdfOf(`${surname} ${matricule} ${reference} ${title}: ${analysis ?? ''} ${value} ${culture ?? ''}`),
     xml: Buffer.from(xml, 'latin1'),
   };
 }

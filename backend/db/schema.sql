@@ -487,7 +487,8 @@ CREATE TABLE chat_conversations (
   doctor_muted INTEGER NOT NULL DEFAULT 0,
   doctor_dismissed_message_id INTEGER,
   doctor_last_read_message_id INTEGER,
-  blocked INTEGER NOT NULL DEFAULT 0
+  blocked INTEGER NOT NULL DEFAULT 0,
+  refused_card TEXT
 );
 CREATE INDEX idx_chat_conversations_last ON chat_conversations (last_message_at);
 

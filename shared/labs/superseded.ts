@@ -16,32 +16,50 @@ export interface LabContents {
  * Without any value, a partial result goes by its headings, and a complete one, such as a radiology report, always stays.
  */
 export function supersedes(later: LabContents, earlier: LabContents): boolean {
-  const analyses = analysisNames(earlier);
-  if (analyses.length) return holdsAll(analysisNames(later), analyses);
+  const [held, analyses] = [readAnalyses(later), readAnalyses(earlier)];
+  if (!isPartial(earlier.status))
+    return analyses.length > 0 && holdsAll(held.map(nameOf), analyses.map(nameOf));
+  const goesByHeadings = !analyses.length || analyses.some(isCulture);
   return (
-    isPartial(earlier.status) &&
-    holdsAll(asArray(parseJson(later.titles)), asArray(parseJson(earlier.titles)))
+    (!goesByHeadings || holdsAll(asArray(parseJson(later.titles)), asArray(parseJson(earlier.titles)))) &&
+    holdsAll(namesWhileGrowing(held), namesWhileGrowing(analyses))
   );
 }
 
 export const isFinal = (status: string | null | undefined): boolean => status === 'Complet';
 export const isPartial = (status: string | null | undefined): boolean => Boolean(status) && !isFinal(status);
 
-/** Names each analysis that has a result by its headings, which may say "urines", and itself. */
-export const analysesOf = (sections: readonly LabResultSection[]): string[] =>
+/** An analysis that has a result, named by its headings, which may say "urines", and itself. */
+type Analysis = string | Culture;
+interface Culture {
+  culture: string;
+  headings: string;
+}
+
+export const analysesOf = (sections: readonly LabResultSection[]): Analysis[] =>
   sections.flatMap(({ titleHierarchy, titleNote, title, subTitle, results }) =>
-    results.flatMap(({ description, value, comments, isCulture }) =>
-      isCulture || (description && (value || comments))
-        ? [...titleHierarchy, titleNote, title, subTitle, description].filter(Boolean).join(' > ')
-        : [],
-    ),
+    results.flatMap(({ description, value, comments, isCulture }) => {
+      if (!isCulture && !(description && (value || comments))) return [];
+      const headings = [...titleHierarchy, titleNote, title, subTitle].filter(Boolean).join(' > ');
+      const name = [headings, description].filter(Boolean).join(' > ');
+      return isCulture ? { culture: name, headings } : name;
+    }),
   );
 
 /** Rows of earlier versions may hold `{ marked: name }` for an abnormal value. */
-const analysisNames = ({ analyses }: LabContents): string[] =>
-  (asArray(parseJson(analyses)) as (string | { marked: string })[]).map((analysis) =>
-    typeof analysis === 'string' ? analysis : analysis.marked,
+const readAnalyses = ({ analyses }: LabContents): Analysis[] =>
+  (asArray(parseJson(analyses)) as (Analysis | { marked: string })[]).map((analysis) =>
+    typeof analysis === 'object' && 'marked' in analysis ? analysis.marked : analysis,
   );
+
+const isCulture = (analysis: Analysis): analysis is Culture => typeof analysis === 'object';
+const nameOf = (analysis: Analysis): string => (isCulture(analysis) ? analysis.culture : analysis);
+
+/** A culture gets another name as it grows: "Bacilles Gram négatif" becomes "Escherichia coli". */
+const namesWhileGrowing = (analyses: readonly Analysis[]): string[] => [
+  ...analyses.filter((analysis) => typeof analysis === 'string'),
+  ...new Set(analyses.filter(isCulture).map(({ headings }) => `${headings} > *`)),
+];
 
 function holdsAll(list: readonly unknown[], earlier: readonly unknown[]): boolean {
   const held = new Map<unknown, number>();

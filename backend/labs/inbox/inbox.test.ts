@@ -291,6 +291,12 @@ test.each<[string, sent: (Partial<SentResult> & { as?: string })[], listed: numb
   ],
   ['a partial result and the final one, which corrects it', [{ status: 'Partiel', value: 7.1 }, {}], [2]],
   [
+    'a partial culture, the final one with its germ, and another germ',
+    [{ status: 'Partiel', culture: 'Bacilles' }, { culture: 'E. coli' }, { culture: 'Proteus' }],
+    [2, 3],
+  ],
+  ['a partial culture and another part', [{ status: 'Partiel', culture: 'Bacilles' }, {}], [1, 2]],
+  [
     'a partial result with an abnormal value and another part',
     [{ status: 'Partiel', value: 7.1 }, { analysis: 'Frottis' }],
     [1, 2],
