@@ -125,11 +125,14 @@ export function ExportForm({ lastExportAt }: { lastExportAt: string | null }) {
         {mode === 'custom' && (
           <FormRow>
             <DateField
+              mayBeLastYear
               label={t('dataExchange.from', 'Du')}
               value={days.from}
               onChange={(from) => setDays({ ...days, from })}
             />
             <DateField
+              mayBeLastYear
+              after={days.from ?? undefined}
               label={t('dataExchange.to', 'Au')}
               value={days.to}
               onChange={(to) => setDays({ ...days, to })}

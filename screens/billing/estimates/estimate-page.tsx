@@ -107,6 +107,7 @@ function Fields({ estimate }: { estimate: Estimate }) {
         ]}
       />
       <DateField
+        mayBeLastYear
         label={t('consultationsInvoices.date', 'Date')}
         value={day}
         onChange={(newTime) => newTime && newTime !== day && setDay.mutate({ id, newTime })}
