@@ -97,7 +97,7 @@ export const commonRefusals = {
   ),
   other_database: text(
     'refusals.otherDatabase',
-    'Ce poste est maintenant relié à un autre serveur, et cette page vient du précédent. Rien n’a été enregistré : copiez vos saisies, puis quittez ce compte et rouvrez-le.',
+    'Ce poste est maintenant relié à un autre serveur, et cette page vient du précédent. Rien n’a été enregistré : copiez vos saisies et effacez-les ici, puis quittez ce compte et rouvrez-le.',
   ),
   package_missing: text(
     'refusals.packageMissing',
