@@ -51,6 +51,13 @@ export function VidalCheckModal({ patientId, blocks, onClose }: Props) {
     const ref = drugCheckRef(block);
     return !ref || unchecked.has(keyOfRef(ref)) ? block.line1!.trim() : [];
   });
+  if (chronic.isRestricted)
+    names.push(
+      t(
+        'vidalCheck.closedRecords',
+        'traitements chroniques chez les confrères dont vous ne pouvez pas ouvrir les dossiers',
+      ),
+    );
 
   function outcome() {
     if (lines.length + chronicLines.length === 0)
@@ -199,6 +206,8 @@ function useChronicLines(patientId: number) {
       others.error ||
       others.data?.failed.length
     ),
+    /** Colleagues may hold more, whose records the person can't open. */
+    isRestricted: !!others.data?.isRestricted,
     retry: () => Promise.all([own.refetch(), others.refetch()]),
   };
 }
