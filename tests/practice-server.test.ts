@@ -1,8 +1,11 @@
+import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { writeJson } from '#backend/core/files/files.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
-import type { Application } from './application.ts';
-import { startServer, startWorkstation } from './practice.ts';
+import { inDatabase } from './agenda-practice.ts';
+import { type Application, addDoctor, startApplication } from './application.ts';
+import { served, startServer, startWorkstation } from './practice.ts';
 
 let server: Application;
 let workstation: Application;
@@ -121,4 +124,54 @@ test('when the server is killed, the workstation says so, keeps what was typed a
   await says(page, 'Toux grasse depuis hier, fatigue le soir');
   await page.waitForSelector('::-p-text(Brouillon conservé)');
   await says(await openRecord(server), 'Toux grasse depuis hier, fatigue le soir');
+});
+
+test('what was typed before a change of server reaches no stranger’s record at the new one', async () => {
+  const port = await freePort();
+  const other = await startApplication((data) => {
+    addDoctor(data);
+    inDatabase(
+      data,
+      served.code,
+      (db) => db.run`INSERT INTO patients (title, surname, name, matricule, address) VALUES
+          ('', 'Weiss', 'Otto', 1970010112345, ''),
+        ('', 'Schwarz', 'Karl', 1971010112345, '')`,
+    );
+    writeJson(join(data, 'isServer.json'), { isServer: true });
+    const entry = { port, codePrestataire: served.code, serverToken: served.token };
+    writeJson(join(data, 'multiPorts.json'), { [port]: entry });
+  });
+  onTestFinished(() => other.stop());
+  const page = await workstation.openPage('/patients/patient-search');
+  await page.waitForSelector('main input:focus');
+  await page.keyboard.type('muller\n');
+  await page.waitForSelector('textarea:focus');
+  await page.keyboard.type('Toux');
+  await page.waitForSelector('::-p-text(Brouillon conservé)');
+
+  const second = await workstation.open();
+  await second.locator('button ::-p-text(Saisir l’adresse)').click();
+  await second.locator('::-p-aria(Nom du médecin)').fill('Dr Weber');
+  await second.locator('::-p-aria(Adresse du serveur)').fill('127.0.0.1');
+  await second.locator('::-p-aria(Port)').fill(String(port));
+  await second.locator('::-p-aria(Mot de passe du serveur)').fill(served.token);
+  await second.keyboard.press('Enter');
+  await second.waitForSelector('nav a[href="/misc"]');
+
+  await page.bringToFront();
+  await page.locator('textarea::-p-aria(Motif de la consultation)').click();
+  await page.keyboard.type(' grasse');
+  await page.waitForSelector('::-p-text(Brouillon non enregistré)');
+  await page.locator('a[href="/leave"]').click();
+  await page.locator('[role=dialog] button ::-p-text(Je sauvegarderai plus tard)').click();
+  await page.waitForSelector('[role=dialog] ::-p-text(relié à un autre serveur)');
+  await page.locator('[role=dialog] button ::-p-text(Fermer sans enregistrer)').click();
+  await page.locator('main button ::-p-text(Weber)').click();
+  await page.locator('nav ::-p-text(Patients)').click();
+  await page.waitForSelector('main input:focus');
+  await page.keyboard.type('weiss\n');
+  await page.waitForSelector('[data-patient-header="1"] ::-p-text(Weiss)');
+  await page.waitForSelector('textarea:focus');
+  expect(inDatabase(other.data, served.code, (db) => db.all`SELECT text FROM auto_savings`)).toEqual([]);
+  expect(await page.$$eval('textarea', (fields) => fields.map(({ value }) => value).join(''))).toBe('');
 });

@@ -85,6 +85,7 @@ async function watchConnection<Answer>(
     return await answer;
   } catch (error) {
     if (error instanceof Refusal) error.input = input;
+    if (error instanceof Refusal && error.code === 'other_database') hasFormerPages = true;
     const problem = connectionProblemOf(error);
     // What another doctor refuses, or a late answer of an account that was left, is no problem of this window's account.
     // Whether the back end is there, its own socket tells.
@@ -92,6 +93,10 @@ async function watchConnection<Answer>(
     throw error;
   }
 }
+
+let hasFormerPages = false;
+/** Whether this window holds pages of a server that its workstation has left. */
+export const holdsFormerPages = (): boolean => hasFormerPages;
 
 const openAccount = () => knownAnswer('get-installation', {})?.doctor;
 

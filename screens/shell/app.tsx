@@ -14,6 +14,7 @@ import { AppShellNavbar } from './app-shell-navbar.tsx';
 import { InstallationContext, usePages } from './context.ts';
 import { accountOverlays, headerItems, readsAhead, startScreen, windowOverlays } from './extension-points.ts';
 import { ExtensionsContext, isLazy, loadSlot, Slots } from './extensions.tsx';
+import { isKeptForAnother, keepForDatabase } from './kept-for-database.ts';
 import { type Installation, openDoctorOf, type Page } from './page.ts';
 import { StartFrame } from './start-frame.tsx';
 
@@ -23,10 +24,11 @@ export function App() {
   const isLanguageLoaded = useLanguage(installation.data?.lang);
   const page = (useMatches().at(-1)?.handle as readonly Page[] | undefined)?.at(-1);
   const ownPage = page?.isWindow && page;
-  const isOthersPage = useIsOthersPage(installation.data?.doctor, page);
+  const isOthersPage = useIsOthersPage(accountOf(installation.data), page);
   useWindowTitle(installation.data, ownPage);
   usePreload(Boolean(installation.data) && isLanguageLoaded && !ownPage, installation.data?.doctor);
   useUnsavedGuard();
+  const isAnotherDatabase = useIsAnotherDatabase(installation.data);
 
   if (installation.error && !installation.data) {
     return (
@@ -35,7 +37,7 @@ export function App() {
       </StartFrame>
     );
   }
-  if (!installation.data || !isLanguageLoaded) return <div data-startup-loading />;
+  if (!installation.data || !isLanguageLoaded || isAnotherDatabase) return <div data-startup-loading />;
   const { doctor } = installation.data;
   if (ownPage) {
     return (
@@ -75,26 +77,38 @@ const framed = (page: ReactNode) => (
 const account = framed(<Outlet />);
 const startPage = framed(<Navigate to="/" replace />);
 
+/** The open account and its database: after a change of server, a doctor has another one. */
+const accountOf = (installation?: Installation): string | null | undefined =>
+  installation?.doctor && `${installation.doctor} ${installation.database ?? ''}`;
+
 /**
  * Whether the way back has led to a page of another doctor's account, where its ids mean other patients and invoices. A
  * page on which the account changes belongs to the new one from then on.
  */
-function useIsOthersPage(doctor: string | null | undefined, page: Page | undefined): boolean {
+function useIsOthersPage(account: string | null | undefined, page: Page | undefined): boolean {
   const { key, state } = useLocation();
   const place = `account-of-page ${key}`;
   /** The page that an account shows. */
   const shown = useRef<string | null>(null);
   const owner = sessionStorage.getItem(place);
   // Every address that was typed or linked from outside has the same key.
-  const isOthers = !!doctor && !!owner && owner !== doctor && shown.current !== key && key !== 'default';
+  const isOthers = !!account && !!owner && owner !== account && shown.current !== key && key !== 'default';
   // While no account is open, the practice's agenda is nobody's, unless it holds what somebody took along to it.
-  const isNobodys = doctor === null && !!page?.atStart && !state;
+  const isNobodys = account === null && !!page?.atStart && !state;
   useLayoutEffect(() => {
-    shown.current = doctor && !isOthers ? key : null;
-    if (shown.current && doctor) sessionStorage.setItem(place, doctor);
+    shown.current = account && !isOthers ? key : null;
+    if (shown.current && account) sessionStorage.setItem(place, account);
     else if (isNobodys) sessionStorage.removeItem(place);
-  }, [key, place, doctor, isOthers, isNobodys]);
+  }, [key, place, account, isOthers, isNobodys]);
   return isOthers;
+}
+
+/** Whether the window is about to load anew, because the account has come to another database. */
+function useIsAnotherDatabase({ doctor, database }: Partial<Installation> = {}): boolean {
+  useEffect(() => {
+    if (doctor && database) keepForDatabase(doctor, database);
+  }, [doctor, database]);
+  return !!doctor && !!database && isKeptForAnother(doctor, database);
 }
 
 /** Once the window shows something, loads the most used pages in idle time, so that they open at once. */

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react';
 import { redirect, replace } from 'react-router';
 import { notifyError } from '../data/notifications.ts';
-import { makeRequest, queryClient } from '../data/operations.ts';
+import { holdsFormerPages, makeRequest, queryClient } from '../data/operations.ts';
 
 /**
  * "/leave" closes the doctor's account and leads to the choice of another. As a route, it is guarded like any other
@@ -16,6 +16,11 @@ export async function leaveDoctor({ request }: { request: Request }): Promise<Re
     agreed.push(answer);
   }
   for (const clearUp of agreed) await clearUp();
+  if (holdsFormerPages()) {
+    // As they close, they would save what they hold, and once the account is closed nothing refuses it. A new page holds none.
+    location.replace(request.url);
+    return new Promise(() => {});
+  }
   await makeRequest('leave-doctor', {}).catch(notifyError);
   await queryClient.invalidateQueries({ queryKey: ['get-installation'] });
   // The next person at this window may see less.

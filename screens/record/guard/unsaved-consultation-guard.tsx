@@ -3,6 +3,8 @@ import { modals } from '@mantine/modals';
 import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { Refusal } from '../../data/bridge.ts';
+import { errorText } from '../../data/refusals.ts';
 import { dialogSizes } from '../../ui/pages/dialog.tsx';
 import { type Leaving, useLeaveGuard } from '../../ui/pages/unsaved.ts';
 import { VisitDayButtons } from '../consultation/visit-day.tsx';
@@ -91,17 +93,25 @@ interface QuestionProps {
 
 function Question({ visit, hasFailedBefore, isSaveUsual, canDiscard, onLeave }: QuestionProps) {
   const { t } = useTranslation();
-  const [hasFailed, setFailed] = useState(hasFailedBefore);
+  const [failure, setFailure] = useState<unknown>(hasFailedBefore || null);
+  const hasFailed = failure !== null;
+  // After a change of server, this page can store nothing any more.
+  const isOtherDatabase = failure instanceof Refusal && failure.code === 'other_database';
+  const mayDiscard = hasFailed && (canDiscard || isOtherDatabase);
   const [running, setRunning] = useState<'save' | 'skip' | null>(null);
   const [isOfEarlierDay] = useState(visit.begunEarlier !== null);
   const run = async (step: 'save' | 'skip', createdAt?: string) => {
     if (running) return;
     setRunning(step);
     // "Later" stores the text as a draft.
-    const isDone = await succeeds(() => (step === 'save' ? visit.save(createdAt) : visit.drafts.flush()));
+    try {
+      await (step === 'save' ? visit.save(createdAt) : visit.drafts.flush());
+      setFailure(null);
+      onLeave();
+    } catch (error) {
+      setFailure(error);
+    }
     setRunning(null);
-    setFailed(!isDone);
-    if (isDone) onLeave();
   };
   return (
     <Stack>
@@ -113,13 +123,15 @@ function Question({ visit, hasFailedBefore, isSaveUsual, canDiscard, onLeave }: 
       </Text>
       {hasFailed && (
         <Alert color="red">
-          {t(
-            'unsavedConsultationGuard.error',
-            'Erreur : les données n’ont pas pu être enregistrées. Vérifiez la connexion au serveur et réessayez.',
-          )}
+          {isOtherDatabase
+            ? errorText(failure)
+            : t(
+                'unsavedConsultationGuard.error',
+                'Erreur : les données n’ont pas pu être enregistrées. Vérifiez la connexion au serveur et réessayez.',
+              )}
         </Alert>
       )}
-      {hasFailed && canDiscard && (
+      {mayDiscard && (
         <Text c="dimmed">
           {t(
             'unsavedConsultationGuard.discardHint',
@@ -128,7 +140,7 @@ function Question({ visit, hasFailedBefore, isSaveUsual, canDiscard, onLeave }: 
         </Text>
       )}
       <Group justify="end" gap="sm">
-        {hasFailed && canDiscard && (
+        {mayDiscard && (
           <Button variant="default" onClick={onLeave}>
             {t('unsavedConsultationGuard.discard', 'Fermer sans enregistrer')}
           </Button>
