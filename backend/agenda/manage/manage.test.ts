@@ -61,6 +61,8 @@ test('two people edit a practice or a profile, and what the service knows beyond
   Object.assign(practice, {
     description: { fr: 'Bienvenue', pt: 'Bem-vindo' },
     workingHours: week({}),
+    phoneNumber: null,
+    website: null,
     rooms: 3,
   });
   const save = (changes: object, base: Fields) =>
@@ -73,16 +75,21 @@ test('two people edit a practice or a profile, and what the service knows beyond
     { accessibility: ['elevator'], workingHours: week({ 4: [slot] }) },
     { accessibility: [], workingHours: week({}) },
   );
-  await save(
-    { description: { de: 'Willkommen' }, website: 'www.cabinet.lu' },
-    { description: {}, website: null },
-  );
+  // At the same moment.
+  await Promise.all([
+    save(
+      { description: { de: 'Willkommen' }, website: 'www.cabinet.lu' },
+      { description: {}, website: null },
+    ),
+    save({ phoneNumber: '26 12' }, { phoneNumber: null }),
+  ]);
   expect(practice).toMatchObject({
     name: 'Cabinet',
     description: { fr: 'Bienvenue', de: 'Willkommen', pt: 'Bem-vindo' },
     accessibility: ['parking', 'elevator', 'lift'],
     workingHours: week({ 1: [slot], 4: [slot] }),
     website: 'https://www.cabinet.lu',
+    phoneNumber: '26 12',
     rooms: 3,
   });
   await expect(save({ city: 'Mersch' }, { city: 'Kehlen' })).rejects.toThrow('changed_meanwhile');

@@ -16,7 +16,7 @@ import { bookingRules, color, editedText, type Parsed, translatedText } from '..
 import { isDoctorOnline } from '../mode.ts';
 import { createWithoutKey } from '../online/create-without-key.ts';
 import { askOnlineAgenda } from '../online/request.ts';
-import { isNamedAlike } from '../online/setup.ts';
+import { isNamedAlike, wholeEdits } from '../online/setup.ts';
 import { editOf, mergeChoices, mergeSpecialities } from './edits.ts';
 import * as records from './records.ts';
 
@@ -59,7 +59,12 @@ function manageCall<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
     ...(method === 'GET' && { reads: ['agendaSetup', 'agendaMode'] }),
     refusals: refusalsOf(path),
     seconds: seconds + 5,
-    run: (input, call) => (creates ? call.onceOutside(() => send(input, call)) : send(input, call)),
+    run(input, call) {
+      const run = () => send(input, call);
+      if (creates) return call.onceOutside(run);
+      const { practiceId = call.doctor } = input as { practiceId?: number };
+      return edit ? wholeEdits.run(practiceId, run) : run();
+    },
   });
 
   async function send(input: Parsed<Shape>, call: Call): Promise<Answer> {

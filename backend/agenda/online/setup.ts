@@ -2,8 +2,10 @@
 import { byName, type CalendarPerson } from '#shared/agenda/persons.ts';
 import { type AppointmentReason, reasonDisplayText, type TranslatedText } from '#shared/agenda/reasons.ts';
 import { asArray } from '#shared/json.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
+import { SerialQueue } from '../../core/processes/queue.ts';
 import { refuse } from '../../core/refusal.ts';
 import type {
   exception,
@@ -118,6 +120,9 @@ interface Named {
 export const isNamedAlike = (one: Named, other: Named): boolean =>
   reasonDisplayText(one.reasonName, 'fr') === reasonDisplayText(other.reasonName, 'fr');
 
+/** An edit sends back all that it has just read, so two at once would undo each other. By practice or doctor. */
+export const wholeEdits = new SerialQueue<DoctorCode | number>();
+
 export async function updateOnlineReason(
   here: DoctorData,
   id: number,
@@ -135,8 +140,8 @@ export async function updateOnlineReason(
     const json = { ...stored, ...Object.fromEntries(given) };
     return writer(here, readReason).change(`PUT ${REASONS}/${id}`, { json });
   };
-  if (!personIds) return edit();
-  if (given.length) await edit();
+  if (!personIds) return wholeEdits.run(here.doctor, edit);
+  if (given.length) await wholeEdits.run(here.doctor, edit);
   return setPersons(here, id, personIds);
 }
 
