@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { compareCards, type Person, personOf } from '#shared/patients/same-person.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { readFamilies } from './families.ts';
@@ -45,6 +46,8 @@ export type FamilyReader = (
 
 /** A page asks for the same days again and again. */
 const KEPT_MS = 600_000;
+/** The agenda's days wait for this. What arrives later counts the next time. */
+const LONGEST_MS = 3_000;
 const kept = new WeakMap<Database, Map<number, { at: number; family: FamilyMember[] }>>();
 
 /** Reads each family every ten minutes at most. While the service is away, what was read before still helps. */
@@ -52,8 +55,12 @@ export const keptFamilies: FamilyReader = async (here, accounts) => {
   const known = kept.get(here.db) ?? new Map<number, { at: number; family: FamilyMember[] }>();
   kept.set(here.db, known);
   const missing = accounts.filter((account) => Date.now() - (known.get(account)?.at ?? 0) > KEPT_MS);
-  const read = missing.length ? await freshFamilies(here, missing) : [];
-  for (const [account, family] of read) known.set(account, { at: Date.now(), family });
+  if (missing.length) {
+    const reading = freshFamilies(here, missing).then((read) => {
+      for (const [account, family] of read) known.set(account, { at: Date.now(), family });
+    });
+    await Promise.race([reading, wait(LONGEST_MS, null, { ref: false })]);
+  }
   return new Map(
     accounts.flatMap((account) => {
       const family = known.get(account)?.family;
