@@ -102,3 +102,19 @@ test('the password that opened the practice’s agenda also opens an account, wi
   await page.waitForNetworkIdle();
   expect(await page.$('[role=dialog]')).toBeNull();
 });
+
+test('signing out names what it would lose, also on a page that is out of sight', async () => {
+  await page.locator('main input').fill('thill');
+  await page.waitForSelector('[role=option] ::-p-text(Thill)');
+  await page.keyboard.press('Enter');
+  await page.locator('::-p-text(Nouvelle facture)').click();
+  await page.waitForSelector('main table input:focus');
+  await page.keyboard.type('C1');
+  await page.locator('nav a[href="/misc"]').click();
+  await page.waitForSelector('[data-patient-header]', { hidden: true });
+  await page.locator('header button ::-p-text(Anna)').click();
+  await page.locator('[role=menuitem] ::-p-text(Se déconnecter)').click();
+  await page.waitForSelector('[role=dialog] li ::-p-text(Thill)');
+  await page.locator('[role=dialog] button ::-p-text(Quitter et abandonner)').click();
+  await page.waitForSelector('main button ::-p-text(Dr Anna Weber)');
+});

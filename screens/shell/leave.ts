@@ -9,13 +9,9 @@ import { holdsFormerPages, makeRequest, queryClient } from '../data/operations.t
  */
 export async function leaveDoctor({ request }: { request: Request }): Promise<Response> {
   const { searchParams } = new URL(request.url);
-  const agreed = [];
-  for (const guard of [...guards]) {
-    const answer = await guard();
-    if (!answer) return replace(location.pathname + location.search);
-    agreed.push(answer);
-  }
-  for (const clearUp of agreed) await clearUp();
+  const clearUp = await mayLeaveAccount();
+  if (!clearUp) return replace(location.pathname + location.search);
+  await clearUp();
   if (holdsFormerPages()) {
     // As they close, they would save what they hold, and once the account is closed nothing refuses it. A new page holds none.
     location.replace(request.url);
@@ -29,6 +25,19 @@ export async function leaveDoctor({ request }: { request: Request }): Promise<Re
   const to = searchParams.get('to');
   if (doctor) return redirect(`/?doctor=${encodeURIComponent(doctor)}`);
   return redirect(to?.startsWith('/') && !to.startsWith('//') ? to : '/');
+}
+
+/** Asks about work that would be lost with the account. Returns what clears up, or null if the user stays. */
+export async function mayLeaveAccount(): Promise<null | (() => Promise<void>)> {
+  const agreed: (() => unknown)[] = [];
+  for (const guard of [...guards]) {
+    const answer = await guard();
+    if (!answer) return null;
+    agreed.push(answer);
+  }
+  return async () => {
+    for (const clearUp of agreed) await clearUp();
+  };
 }
 
 type Guard = () => Promise<false | (() => unknown)>;

@@ -3,6 +3,7 @@ import { IconLogout, IconUser } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { notifyError } from '../data/notifications.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
+import { mayLeaveAccount } from '../shell/leave.ts';
 import { saveAll } from '../ui/pages/save-before-close.ts';
 import { askToGiveUp, mayLeavePage } from '../ui/pages/unsaved.ts';
 import { personDisplayName } from './words.ts';
@@ -13,11 +14,15 @@ export function SignedInPeopleMenu() {
   const { data: people = [] } = useAnswer('get-signed-in-people', {});
   // Nothing of what the page holds may be left for the next person.
   const signOut = useAction('sign-out', { onSuccess: () => location.reload() });
-  const leave = async (key: string) => {
+  const leave = async ({ key, isHere }: (typeof people)[number]) => {
     if (!(await mayLeavePage())) return;
+    const clearUp = isHere ? await mayLeaveAccount() : () => {};
+    if (!clearUp) return;
     // Afterwards, nobody would have the right to it.
     const isSaved = await saveAll().then(() => true, notifyError);
-    if (isSaved || (await askToGiveUp())) signOut.mutate({ key });
+    if (!isSaved && !(await askToGiveUp())) return;
+    await clearUp();
+    signOut.mutate({ key });
   };
   const isSomebodyHere = people.some(({ isHere }) => isHere);
   return people.map((person) => {
@@ -45,7 +50,7 @@ export function SignedInPeopleMenu() {
               ? t('multiDb.worksHere', 'Travaille dans cette fenêtre')
               : t('multiDb.rememberedHere', 'Mot de passe retenu sur cet ordinateur')}
           </Menu.Label>
-          <Menu.Item leftSection={<IconLogout size={16} />} onClick={() => leave(person.key)}>
+          <Menu.Item leftSection={<IconLogout size={16} />} onClick={() => leave(person)}>
             {t('multiDb.signOut', 'Se déconnecter')}
           </Menu.Item>
         </Menu.Dropdown>
