@@ -118,7 +118,7 @@ export function CnsExchangeReportPage() {
     },
     {
       title: t('cnsReport.details', 'Détails'),
-      width: '6rem',
+      width: '6.25rem',
       value: () => null,
       show: (row) =>
         row.cns_response && (
