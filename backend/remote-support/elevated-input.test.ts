@@ -22,19 +22,21 @@ function companionThat(greets: string[], exitCode?: number) {
   const program = join(folder, 'companion.mjs');
   writeFileSync(
     program,
-    `import { createServer } from 'node:net';
+    `import { renameSync } from 'node:fs';
+    import { createServer } from 'node:net';
     const [, , command, id, sid] = process.argv;
     if (command !== 'remote-input' || sid !== 'S-1-5-21-7-1001') process.exit(9);
     console.log('started');
     if (${exitCode ?? null} !== null) process.exit(${exitCode ?? 0});
-    // The prompt takes its time.
+    const path = ${JSON.stringify(tmpdir())} + '/vendaliss-input-' + id;
+    // The prompt takes its time. A socket has its name before it listens, and would refuse a connection then.
     setTimeout(() => createServer(async (socket) => {
       for (const piece of ${JSON.stringify(greets)}) {
         socket.write(piece);
         await new Promise((resume) => setTimeout(resume, 50));
       }
       socket.on('data', (text) => socket.write(text)).on('close', () => process.exit());
-    }).listen(${JSON.stringify(tmpdir())} + '/vendaliss-input-' + id), 200);`,
+    }).listen(path + '.new', () => renameSync(path + '.new', path)), 200);`,
   );
   vi.stubEnv('SystemRoot', folder);
   vi.stubEnv('VUZO_COMPANION', program);
