@@ -231,16 +231,22 @@ export const addAdministratorToNewDoctor = onHook('doctor-created', (db, { docto
 
 /**
  * A doctor who was removed returns with his users of then. Today's people open his account with today's passwords. Anybody
- * else may have been dismissed meanwhile, and needs a new password; an administrator may be the doctor himself.
+ * else may have been dismissed meanwhile, and gets a new password from an administrator. If today's people include none of
+ * his, his own administrators keep theirs.
  */
 function bringPeopleUpToDate({ doctor, db }: DoctorData): void {
   const colleagues = otherDoctors(doctor);
   if (!colleagues.some((colleague) => hasUsers(colleague.db))) return;
-  for (const { id, isAdmin, practiceUserUuid: uuid } of listUsers(db)) {
-    const today = uuid && colleagues.map((colleague) => personIn(colleague.db, uuid)).find(Boolean);
+  const users = listUsers(db).map(({ id, isAdmin, practiceUserUuid: uuid }) => ({
+    ...{ id, isAdmin },
+    today: uuid && colleagues.map((colleague) => personIn(colleague.db, uuid)).find(Boolean),
+  }));
+  const hasAdministrator = users.some(({ isAdmin, today }) => isAdmin && today);
+  for (const { id, isAdmin, today } of users) {
     if (today) db.run`UPDATE users SET name = ${today.name}, password = ${today.password} WHERE id = ${id}`;
     // No password has this verifier.
-    else if (!isAdmin) db.run`UPDATE users SET password = ${randomUUID()} WHERE id = ${id}`;
+    else if (!isAdmin || hasAdministrator)
+      db.run`UPDATE users SET password = ${randomUUID()} WHERE id = ${id}`;
   }
   announce('users', doctor);
 }

@@ -180,6 +180,8 @@ test('a doctor who returns has today’s people, with today’s passwords', asyn
   await create('Léa', both, ['settings.access']);
   await create('Tom');
   await createUser({ doctor: klein, db: databaseOf(klein) }, 'own', { name: 'Eva' });
+  // He may have been dismissed too, and Anna can give him a new password.
+  databaseOf(klein).run`UPDATE users SET is_admin = 1 WHERE name = 'Tom'`;
   const rightsOf = () => listUsers(databaseOf(klein)).map(({ deniedPermissions }) => deniedPermissions);
   const rights = rightsOf();
   deleteDoctor({ doctor: klein, db: databaseOf(klein) });
