@@ -122,9 +122,9 @@ test('while the online agenda is away, its day and what is being typed stay on s
     'Réunion',
   );
 
-  // A day list that is printed now says how old it is.
+  // A day list that is printed now says how old it is. The copy begins today.
   await first.locator('label::-p-text(7 jours)').click();
-  await first.locator('[data-print-day]').click();
+  await first.locator(`[data-print-day="${localDay()}"]`).click();
   await first.waitForSelector('[role=dialog] iframe[srcdoc*="Hors ligne"]');
   await first.keyboard.press('Escape');
   await first.waitForSelector('[role=dialog]', { hidden: true });

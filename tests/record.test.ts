@@ -11,6 +11,8 @@ import { type Application, addDoctor, startApplication } from './application.ts'
 const patients = [
   { title: 'Monsieur', surname: 'Müller', name: 'Jean', matricule: '1985071412341' },
   { title: 'Madame', surname: 'Reuter', name: 'Ana', matricule: '1990010112385' },
+  { title: 'Monsieur', surname: 'Weis', name: 'Luc', matricule: '1978031212341' },
+  { title: 'Madame', surname: 'Zeimes', name: 'Pia', matricule: '1982060612341' },
 ];
 
 let application: Application;
@@ -213,32 +215,33 @@ test('a text stays with its patient, and a killed back end loses at most the las
 });
 
 test('who types on while the next record opens writes into that one', async () => {
-  const page = await openRecord('müller');
-  const openNext = async (name: string) => {
+  const page = await openRecord('weis');
+  const openNext = async (surname: string, name: string) => {
     await page.focus(field('Allergies'));
     await chord(page, 'k');
     await page.waitForSelector('[role=dialog] input:focus');
-    await page.keyboard.type(name);
+    await page.keyboard.type(surname);
+    // The surname alone would also be that of a new patient.
     await page.waitForSelector(`[role=option] ::-p-text(${name})`);
     await page.keyboard.press('Enter');
   };
-  await openNext('Reuter');
+  await openNext('Zeimes', 'Pia');
   await page.keyboard.type('Toux');
-  await page.waitForSelector('[data-patient-header="2"]');
+  await page.waitForSelector('[data-patient-header="4"]');
   await shows(page, 'Toux');
 
-  await openNext('Müller');
+  await openNext('Weis', 'Luc');
   await page.waitForSelector('[role=dialog] button:focus');
   await page.keyboard.press('Enter');
   await page.keyboard.type('Otite');
-  await page.waitForSelector('[data-patient-header="1"]');
+  await page.waitForSelector('[data-patient-header="3"]');
   await shows(page, 'Otite');
 
   // His record is open already, so no other page takes the keys.
-  await openNext('Müller');
+  await openNext('Weis', 'Luc');
   await page.waitForSelector('[role=dialog] button:focus');
   await page.keyboard.press('Enter');
   await page.waitForSelector('[role=dialog]', { hidden: true });
-  await page.keyboard.type('Latex');
-  await shows(page, 'Latex');
+  await page.keyboard.type('Soja');
+  await expect.poll(() => textOf(page, 'Allergies')).toContain('Soja');
 });
