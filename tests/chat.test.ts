@@ -194,9 +194,17 @@ test('a text that failed doesn’t overtake its correction, and what is half typ
   await page.locator(`${failed} button::-p-text(Abandonner)`).click();
   await page.waitForSelector(failed, { hidden: true });
 
-  // Another window sends the draft that both show.
+  // After a look elsewhere, typing goes on at the end.
   await page.locator('textarea').click();
   await page.keyboard.type('À demain');
+  await page.locator('nav a[href="/misc"]').click();
+  await page.waitForSelector('textarea', { hidden: true });
+  await page.evaluate(() => history.back());
+  await page.waitForSelector('textarea:focus');
+  await page.keyboard.type(', 10 h');
+  expect(await typed()).toBe('À demain, 10 h');
+
+  // Another window sends the draft that both show.
   const other = await page.browser().newPage();
   await other.goto(new URL('/', page.url()).href);
   await other.evaluate(() => {

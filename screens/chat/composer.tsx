@@ -86,6 +86,8 @@ export function ChatComposer(props: Props) {
     return () => removeEventListener('storage', follow);
   }, [draft]);
   useEffect(() => field.current?.focus(), [editing, replyTo]);
+  // Typing goes on at the end of a text that was already there.
+  useEffect(() => field.current?.setSelectionRange(text.length, text.length), []);
 
   const shown = editing ? edited : text;
   function type(typed: string) {
