@@ -19,11 +19,17 @@ interface Connection {
 /** One for each doctor that this workstation can reach. */
 const connections = new Map<DoctorCode, Connection>();
 
-/** Those whose server hasn't answered several attempts in a row: asking it again would only take time. */
-const away = new Set<DoctorCode>();
+/**
+ * Those whose server hasn't answered several attempts in a row: asking it again would only take time. A connection that
+ * was replaced may still fail later, which says nothing about the doctor's present server.
+ */
+const away = new WeakSet<ReconnectingSocket>();
 const AWAY_AFTER = 3;
 
-export const isServerAway = (doctor: DoctorCode): boolean => away.has(doctor);
+export function isServerAway(doctor: DoctorCode): boolean {
+  const connection = connections.get(doctor);
+  return !!connection && away.has(connection.socket);
+}
 
 /** On a client workstation, relays the practice servers' changes to the windows. */
 export function practiceClient(): Lifecycle {
@@ -38,7 +44,6 @@ export function practiceClient(): Lifecycle {
       unsubscribe();
       for (const { socket } of connections.values()) socket.close();
       connections.clear();
-      away.clear();
     },
   };
 }
@@ -49,7 +54,6 @@ function connectPracticeServerSocket(): void {
     const isSame = address === addressOfDoctor(doctor) && token === getDoctorClientToken(doctor);
     if (doctors.includes(doctor) && isSame) continue;
     connections.delete(doctor);
-    away.delete(doctor);
     socket.close();
   }
   for (const doctor of doctors) {
@@ -71,12 +75,12 @@ function connectToHub(doctor: DoctorCode): ReconnectingSocket {
       const { host, port, token } = await provenServer(doctor).catch((error) => {
         // One that refuses is there, and says itself why.
         const isUnreachable = error instanceof Refusal && error.code === 'server_unreachable';
-        if (!isUnreachable) away.delete(doctor);
-        else if (failures >= AWAY_AFTER) away.add(doctor);
+        if (!isUnreachable) away.delete(socket);
+        else if (failures >= AWAY_AFTER) away.add(socket);
         throw error;
       });
       // It answers, also where something on the way lets no sockets through.
-      away.delete(doctor);
+      away.delete(socket);
       const options = { headers: { authorization: token }, handshakeTimeout: 5000, perMessageDeflate: false };
       return new WebSocket(`ws://${host}:${port}/ws`, options);
     },

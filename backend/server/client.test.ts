@@ -185,6 +185,44 @@ test('a colleague whose server is away holds nobody up, and is named', async () 
   });
 });
 
+test('a colleague is away or there as his present address answers, whatever the former one does later', async () => {
+  const send = vi.fn();
+  setDesktop({ secure: testMigrationContext.secure, send } as unknown as Desktop);
+  const colleague = DoctorCode.from('90000005');
+  const former = await freePort();
+  setDoctorServerIpAndPort(`127.0.0.1:${former}`, colleague);
+  setDoctorClientToken('s3cret', colleague);
+  const client = practiceClient();
+  await client.start?.({} as never);
+  onTestFinished(async () => {
+    await client.stop?.();
+    setDoctorClientToken('', colleague);
+  });
+  const becomesAway = (isAway: boolean) =>
+    vi.waitFor(() => expect(isServerAway(colleague)).toBe(isAway), 20_000);
+  await becomesAway(true);
+  expect(isServerAway(doctor)).toBe(false);
+
+  // The last attempt at the former address is still under way when the new one answers.
+  const hanging = createServer(() => {}).listen(former);
+  await once(hanging, 'request');
+  new WebSocketServer({ server });
+  setDoctorServerIpAndPort(`127.0.0.1:${(server.address() as AddressInfo).port}`, colleague);
+  await vi.waitFor(() => expect(send).toHaveBeenCalledWith('all', 'reconnected', colleague), 20_000);
+  hanging.close().closeAllConnections();
+  await wait(300);
+  expect(isServerAway(colleague)).toBe(false);
+
+  const dead = await freePort();
+  setDoctorServerIpAndPort(`127.0.0.1:${dead}`, colleague);
+  await becomesAway(true);
+  const served = server;
+  await listen(dead, 's3cret');
+  await becomesAway(false);
+  await close();
+  server = served;
+});
+
 test('changes wait for a server that restarts, and arrive once and in their order', async () => {
   const change = operation('PUT colour', { needs: 'user', input: { colour: z.string() }, run: () => null });
   const save = (colour: string) =>
