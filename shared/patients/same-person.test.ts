@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { withCheckDigits } from './matricule.ts';
+import { pairs } from './same-person.fixture.ts';
 import { compareCards, compareChangedCard, type Person } from './same-person.ts';
 
 const anna: Person = { surname: 'Weber', name: 'Anna', matricule: withCheckDigits('19850714123') };
@@ -28,6 +29,10 @@ test.each<[string, Person, Person, string]>([
   ['a mistyped number that both have', { ...anna, matricule: '1985071412399' }, anna, 'same'],
 ])('%s', (_, one, two, expected) => {
   expect([compareCards(one, two), compareCards(two, one)]).toEqual([expected, expected]);
+});
+
+test.each(pairs)('cards of $title', ({ given, card, cards }) => {
+  expect([compareCards(given, card), compareCards(card, given)]).toEqual([cards, cards]);
 });
 
 test.each<[string, Person, Person, Person, string]>([
