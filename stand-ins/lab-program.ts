@@ -12,7 +12,7 @@ export interface SentResult {
   /** Null for a report without values, as radiologists send. */
   analysis?: string | null;
   /** Of the analysis. Below 12 it carries an alarm. */
-  value?: number;
+  value?: number | string;
   /** The germ that grew, for a bacteriology. */
   culture?: string;
 }
@@ -68,7 +68,7 @@ export function resultFiles(result: SentResult): Record<Part, Buffer> {
       ? ''
       : `<Result>
     <DescriptionInternal>${analysis}</DescriptionInternal><ResultValue>${value}</ResultValue><Unit>g/dl</Unit>
-    <ReferenceValue>12 - 16</ReferenceValue><Alarm>${value < 12 ? 'L' : ''}</Alarm>
+    <ReferenceValue>12 - 16</ReferenceValue><Alarm>${Number(value) < 12 ? 'L' : ''}</Alarm>
     <PrecedingValue>12.8</PrecedingValue><PrecedingDate><Date year="2025" month="09" day="12"/></PrecedingDate>
   </Result>
   <Result><DescriptionInternal>Leucocytes</DescriptionInternal><ResultValue>6.4</ResultValue><Unit>G/l</Unit></Result>`

@@ -295,6 +295,11 @@ test.each<[string, sent: (Partial<SentResult> & { as?: string })[], listed: numb
     [{ status: 'Partiel', culture: 'Bacilles' }, { culture: 'E. coli' }, { culture: 'Proteus' }],
     [2, 3],
   ],
+  [
+    'a partial culture without a germ yet, and the final one with it',
+    [{ status: 'Partiel', analysis: 'Culture', value: 'en cours' }, { culture: 'E. coli' }],
+    [2],
+  ],
   ['a partial culture and another part', [{ status: 'Partiel', culture: 'Bacilles' }, {}], [1, 2]],
   [
     'a partial result with an abnormal value and another part',
