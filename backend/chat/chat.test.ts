@@ -4,6 +4,8 @@ import { renewKeys } from '#stand-ins/online/chat.ts';
 import { onlineStorage } from '#stand-ins/online/storage.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
 import { testPractice } from '../app/testing.ts';
+import { step } from '../db/steps/219-chat-cards.ts';
+import { testMigrationContext } from '../db/testing.ts';
 import { keyPairFrom } from '../online/cipher.ts';
 import { testAccount, testOnlineBackend } from '../online/testing.ts';
 import { writeCard } from '../patients/cards/card.ts';
@@ -124,6 +126,32 @@ test('the service’s card number never puts a stranger’s name on a question',
     }),
   };
   expect(await card()).toBe(account.cards[1]);
+});
+
+test('after the update, who has left the app keeps his name, and a stranger’s goes with the first answer', async () => {
+  const { chat, backend, account, registered, inbox, standIn, patientId, db } = here;
+  db.run`UPDATE patients SET backend_patient_id = NULL`;
+  const other = writeCard(db, null, { ...jean, name: 'Luc', surname: 'Thill', matricule: '1950010112345' });
+  const stranger = backend.accounts[1]!;
+  Object.assign(account, { cards: { 1: patientId }, hasLeft: true });
+  stranger.cards = { 1: other };
+  for (const each of [account, stranger]) chat.write(each, registered, 'Bonjour');
+  const cards = async () => (await inbox()).conversations.map(({ card }) => card?.id);
+  await cards();
+  db.run`UPDATE chat_conversations SET refused_card = NULL,
+    external_patient_id = iif(backend_patient_id = 501, ${patientId}, ${other})`;
+  step(db, testMigrationContext);
+
+  standIn.next('refuse', 'GET /patients/502');
+  expect(await cards()).toEqual([other, patientId]);
+  expect(await cards()).toEqual([undefined, patientId]);
+  const reads = () => standIn.requests.filter(({ url }) => url.pathname.startsWith('/patients/50')).length;
+  const before = reads();
+  expect(await cards()).toEqual([undefined, patientId]);
+  expect(reads()).toBe(before);
+  db.run`UPDATE chat_conversations SET refused_card = replace(refused_card, '-', '/')`;
+  expect(await cards()).toEqual([undefined, patientId]);
+  expect(reads()).toBe(before + 2);
 });
 
 test('without users the chat is closed, but somebody learns that patients write', async () => {

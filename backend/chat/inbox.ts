@@ -79,13 +79,13 @@ export async function refreshInbox(here: DoctorData, isWhole: boolean): Promise<
 type Conversation = z.output<typeof conversation>;
 interface CheckedCard {
   external_patient_id: number | null;
-  /** The number that names somebody else here, the version of his card, and the day. */
+  /** Null once the number is known to be his. Else the version of the card and the day when that was asked last. */
   refused_card: string | null;
 }
 
 /**
- * The service's card numbers, without those that name somebody else at this place. Each account is read once, or
- * once a day after a refusal: the family that a parent keeps in the app may grow.
+ * The service's card numbers, without those that name somebody else at this place. Each account is read once, or once a day
+ * after a refusal: the family that a parent keeps in the app may grow. Who has left the app keeps the card that he had.
  */
 async function checkCards(here: DoctorData, listed: readonly Conversation[]) {
   const checked = new Map<number, CheckedCard>();
@@ -97,18 +97,25 @@ async function checkCards(here: DoctorData, listed: readonly Conversation[]) {
       SELECT concat_ws(' ', id, updated_at, ${localDay()}) AS version FROM patients
       WHERE id = ${cardId} AND backend_patient_id IS NULL AND deleted_at IS NULL
         AND NOT EXISTS (SELECT 1 FROM patients WHERE backend_patient_id = ${account} AND deleted_at IS NULL)`;
-    if (stored && (stored.external_patient_id === cardId || (card && stored.refused_card === card.version)))
-      checked.set(account, stored);
-    else if (card) return { account, cardId, version: card.version };
+    const isKept = stored?.external_patient_id === cardId;
+    // Until it is checked again.
+    if (isKept) checked.set(account, stored);
+    if (!card || (isKept && !stored.refused_card)) return [];
+    if (stored?.refused_card !== card.version) return { account, cardId, version: card.version };
+    checked.set(account, stored);
     return [];
   });
   const strangers = await findStrangers(here, unknown);
   for (const { account, cardId, version } of unknown) {
     const isStranger = strangers.get(account);
-    checked.set(account, {
-      external_patient_id: isStranger === false ? cardId : null,
-      refused_card: isStranger ? version : null,
-    });
+    if (isStranger === undefined) continue;
+    const known = isStranger === null ? checked.get(account)?.external_patient_id : null;
+    checked.set(
+      account,
+      isStranger === false
+        ? { external_patient_id: cardId, refused_card: null }
+        : { external_patient_id: known ?? null, refused_card: version },
+    );
   }
   return checked;
 }

@@ -163,7 +163,7 @@ export function agendaRoutes(backend: Backend): Routes {
     },
     'GET /patients/:id'({ params }, doctor) {
       const account = accounts.find(({ id }) => id === idOf(params.id));
-      if (!account) return refusal(403, 'No access to this patient');
+      if (!account || account.hasLeft) return refusal(403, 'No access to this patient');
       const fields = accountFields(account, doctor!.id);
       return json({ ...fields, display_name: displayName(fields) });
     },

@@ -45,6 +45,8 @@ export interface AppAccount {
   family?: { patientId: number; relationshipType: string }[];
   /** The card that a practice linked to the account, by the doctor's id. */
   cards?: Record<number, number | null>;
+  /** Its conversations are still there. */
+  hasLeft?: boolean;
 }
 
 /** A row of the agenda under its field names on the wire. Ids are unique per table, across doctors. */
