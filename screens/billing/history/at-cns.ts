@@ -1,5 +1,7 @@
 import i18next from 'i18next';
 import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
+import { printedDay } from '#shared/dates.ts';
+import { joined, patientNameOf } from '#shared/documents/people.ts';
 import { confirm } from '../../ui/pages/confirm.tsx';
 
 /** Asks before a change to an invoice that the CNS may pay as it has it. Others change without a question. */
@@ -25,8 +27,28 @@ const warningOfStatement = (statement: number) =>
     { statement },
   );
 
-/** For the question before invoices are deleted: empty if no statement claims one of them. */
-export function warningOfClaimed(rows: readonly InvoiceHistoryRow[]): string {
+/** For the question before invoices are deleted: which of them the CNS may pay all the same. Empty if there are none. */
+export const warningOfClaimed = (rows: readonly InvoiceHistoryRow[]): string =>
+  joined(' ', warningOfStatements(rows), warningOfDirectPayments(rows));
+
+function warningOfDirectPayments(rows: readonly InvoiceHistoryRow[]): string {
+  const validated = rows.filter((row) => row.invoice_is_pid && row.invoice_cns_amount > 0);
+  if (!validated.length) return '';
+  return i18next.t('invoiceHistory.removeDirect', {
+    defaultValue_one:
+      'La CNS a validé ce paiement direct et le paie quand même, sauf si elle l’annule à votre demande : {{invoices}}.',
+    defaultValue_other:
+      'La CNS a validé ces paiements directs et les paie quand même, sauf si elle les annule à votre demande : {{invoices}}.',
+    count: validated.length,
+    invoices: validated
+      .map((row) =>
+        joined(', ', patientNameOf(row), row.patient_matricule, printedDay(row.invoice_created_at)),
+      )
+      .join(' ; '),
+  });
+}
+
+function warningOfStatements(rows: readonly InvoiceHistoryRow[]): string {
   const statements = rows.flatMap((row) => row.invoice_statement_id ?? []);
   const count = statements.length;
   if (!count) return '';
