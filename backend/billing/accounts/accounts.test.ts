@@ -149,6 +149,13 @@ test('a day also lists whose visit was begun then and never saved, who owes noth
     { patient: { id: 1 }, time: '05/03', hasDraft: true, toInvoice: false },
     { patient: { id: 2 }, time: '00:10' },
   ]);
+
+  // In January, the eldest is of December.
+  db.run`UPDATE auto_savings SET begun_at = '2027-01-02 09:00:00' WHERE patient_id = 1`;
+  db.run`UPDATE auto_savings SET begun_at = '2026-12-30 16:00:00' WHERE patient_id = 2`;
+  vi.useFakeTimers({ now: new Date('2027-01-05T10:00:00'), toFake: ['Date'] });
+  expect(getDayOverview(db, localDay()).rows.map(({ time }) => time)).toEqual(['30/12', '02/01']);
+  vi.useRealTimers();
 });
 
 test('transfers are recorded on their booking day, and never over a payment', async () => {

@@ -79,11 +79,11 @@ export function getDayOverview(db: Database, day: string, sessions: readonly Cou
         (standalone.length + billed.length > 0 && !billed.some(({ kind }) => kind === 'invoice')),
     };
   });
-  const isEarlier = ({ time }: { time: string }) => Number(time.includes('/'));
+  const begunAt = ({ patient, time }: { patient: PatientSummary; time: string }) =>
+    time.includes('/') ? drafts.find(({ patientId }) => patientId === patient.id)!.begunAt : `${day} ${time}`;
   rows.sort(
     (a, b) =>
-      isEarlier(b) - isEarlier(a) ||
-      a.time.localeCompare(b.time) ||
+      begunAt(a).localeCompare(begunAt(b)) ||
       (a.patient.surname ?? '').localeCompare(b.patient.surname ?? ''),
   );
   return { day, rows };
@@ -114,6 +114,7 @@ const listBegunVisits = (db: Database, day: string) =>
       AND begun_at >= ${day === localDay() ? '' : day} AND begun_at < ${addDays(day, 1)}
     GROUP BY patient_id`.map(({ patientId, begunAt }) => ({
     patientId,
+    begunAt,
     time: begunAt < day ? printedDay(begunAt.slice(0, 10)).slice(0, 5) : begunAt.slice(11, 16),
   }));
 
