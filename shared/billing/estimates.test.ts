@@ -30,3 +30,27 @@ test.each([
   const told = unbilledActs(lines(planned), lines(billed)).map((line) => ({ ...line, uuid: '' }));
   expect(told).toEqual(lines(waiting).map((line) => ({ ...line, uuid: '' })));
 });
+
+/** "3 Facette en céramique 11 1000 €" are three acts without a code on tooth 11, at 1000 € together. */
+const named = (text: string) =>
+  text.split(', ').map((act) => {
+    const [, number, desc, dent = '', tarif] = /^(\d) (.+?)(?: (\d\d))? ([\d.]+) €$/.exec(act)!;
+    return { ...blankCodeLine(number), desc: desc!, dent, tarif: tarif! };
+  });
+
+test.each([
+  ['3 Facette 1500 €, 1 Gouttière 500 €', '1 Facette céramique 11 500 €', '2 Facette, 1 Gouttière'],
+  ['3 Facette 1000 €', '2 Facettes en céramique 666.67 €', '1 Facette'],
+  ['1 Gouttière 250 €, 1 Blanchiment 250 €', '1 Blanchiment complet 250 €', '1 Gouttière'],
+  ['1 Blanchiment 250 €, 1 Gouttière 250 €', '1 Blanchiment complet 250 €', '1 Gouttière'],
+  ['1 Couronne céramique 800 €, 1 Facette 800 €', '1 Couronne zircone 800 €', '1 Facette'],
+  ['1 Facette 800 €, 1 Facette 16 800 €', '1 Facette céramique 16 800 €', '1 Facette'],
+  ['1 Couronne 800 €', '1 Couronne provisoire 100 €', '1 Couronne'],
+  ['1 Implant 16 900 €', '1 Implant en titane 26 900 €', '1 Implant'],
+  ['1 Gouttière 250 €', '1 Contrôle 250 €', '1 Gouttière'],
+  // "LA" also stands in "BLANCHIMENT".
+  ['1 La gouttière 250 €', '1 Blanchiment 250 €', '1 La gouttière'],
+])('of %s, once %s is billed under a changed label, %s waits', (planned, billed, waiting) => {
+  const left = unbilledActs(named(planned), named(billed));
+  expect(left.map(({ number, desc }) => `${number} ${desc}`).join(', ')).toBe(waiting);
+});

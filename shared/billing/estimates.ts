@@ -45,7 +45,7 @@ export function unbilledActs(acts: readonly CnsCodeLine[], billed: readonly CnsC
   for (const isSame of sameActs) {
     for (const act of planned) {
       for (const bill of done) {
-        if (nameOf(act.line) !== nameOf(bill.line) || !isSame(act.line, bill.line)) continue;
+        if (!isSame(act.line, bill.line)) continue;
         const quantity = Math.min(act.left, bill.left);
         act.left -= quantity;
         bill.left -= quantity;
@@ -58,12 +58,38 @@ export function unbilledActs(acts: readonly CnsCodeLine[], billed: readonly CnsC
 const plain = (text: string) => text.trim().toUpperCase();
 const nameOf = ({ code, desc }: CnsCodeLine) => plain(code) || plain(desc);
 
-/** The closest match first. A tooth may be added or left out when an act is billed, but never another one be meant. */
-const sameActs: ((act: CnsCodeLine, bill: CnsCodeLine) => boolean)[] = [
+type Comparison = (act: CnsCodeLine, bill: CnsCodeLine) => boolean;
+
+/** A tooth may be added or left out when an act is billed, but never another one be meant. */
+const onSameTooth: Comparison[] = [
   (act, bill) => plain(act.dent) === plain(bill.dent) && plain(act.face) === plain(bill.face),
   (act, bill) => plain(act.dent) === plain(bill.dent),
   (act, bill) => !plain(act.dent) || !plain(bill.dent),
 ];
+
+/** The label of an act without a code may be completed or changed when it is billed, but not with its price. */
+const withSameName: Comparison[] = [
+  (act, bill) => nameOf(act) === nameOf(bill),
+  (act, bill) => hasSamePrice(act, bill) && labelHas(bill, plain(act.desc)),
+  (act, bill) => hasSamePrice(act, bill) && labelHas(bill, /\p{L}{4,}/u.exec(plain(act.desc))?.[0]),
+];
+
+/** The closest match first. */
+const sameActs = withSameName.flatMap((hasName) =>
+  onSameTooth.map(
+    (isOnTooth): Comparison =>
+      (act, bill) =>
+        hasName(act, bill) && isOnTooth(act, bill),
+  ),
+);
+
+const labelHas = ({ desc }: CnsCodeLine, words: string | undefined) => !!words && plain(desc).includes(words);
+
+/** For one of them, and but for the cent by which a part of a price is rounded. */
+function hasSamePrice(act: CnsCodeLine, bill: CnsCodeLine): boolean {
+  const priceOfOne = (line: CnsCodeLine) => cents(line.tarif) / quantityOf(line);
+  return !plain(act.code) && !plain(bill.code) && Math.abs(priceOfOne(act) - priceOfOne(bill)) <= 1;
+}
 
 /** A quantity may be "1,5", and the difference of two such fractions isn't exact. */
 const hundredths = (line: CnsCodeLine): number => Math.round(quantityOf(line) * 100);
