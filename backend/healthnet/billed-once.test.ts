@@ -8,7 +8,7 @@ import { type MemoState, memoState } from '#shared/healthnet/memo-state.ts';
 import { randomFrom } from '#shared/testing-random.ts';
 import { Refusal } from '../core/refusal.ts';
 import { authorisedCourse } from './testing.ts';
-import { allowManyFiles, exchangePractice } from './testing-exchange.ts';
+import { exchangePractice } from './testing-exchange.ts';
 
 const RUNS = Number(process.env.VUZO_BILLING_RUNS ?? 2);
 const STEPS = Number(process.env.VUZO_BILLING_STEPS ?? 120);
@@ -19,13 +19,15 @@ test.each(Array.from({ length: RUNS }, (_, run) => run + 1))(
   async (run) => {
     const random = randomFrom(run);
     const pays = ({ net }: { net: number }) => (random(10) < 7 ? net : random(net));
-    const practice = await exchangePractice({
-      ...{ pays, takesAway: run % 2 === 0 },
-      answers: () => (['later', 'never'] as const)[random(6)] ?? 'now',
-      refuses: () => !random(10) && 'illisible',
-    });
-    const { ask, db, cns, server, folder } = practice;
-    allowManyFiles(folder);
+    const practice = await exchangePractice(
+      {
+        ...{ pays, takesAway: run % 2 === 0 },
+        answers: () => (['later', 'never'] as const)[random(6)] ?? 'now',
+        refuses: () => !random(10) && 'illisible',
+      },
+      { facFilesPerMonth: 1000 },
+    );
+    const { ask, db, cns, server } = practice;
     const courseIds: number[] = [];
     for (let patientId = 1; patientId <= PATIENTS; patientId++) {
       db.run`INSERT OR IGNORE INTO patients (id, title, name, surname, matricule, address)

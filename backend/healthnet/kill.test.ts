@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { buildProcess, startBackEnd } from '../app/testing-build.ts';
-import { allowManyFiles, exchangePractice } from './testing-exchange.ts';
+import { exchangePractice } from './testing-exchange.ts';
 
 const RUNS = Number(process.env.VUZO_KILL_RUNS ?? 5);
 /** A month has no more letters for its files. */
@@ -27,9 +27,8 @@ test.each(batches)(
 async function killPractice(program: string, runs: number, seen: Record<string, number>): Promise<void> {
   const pays = ({ reference, net }: { reference: string; net: number }) =>
     reference.endsWith('-2') ? Math.round(net / 3) : net;
-  const practice = await exchangePractice({ pays, takesAway: true });
+  const practice = await exchangePractice({ pays, takesAway: true }, { facFilesPerMonth: 1000 });
   const { ask, db, cns, server, billed, folder } = practice;
-  allowManyFiles(folder);
   const facs = () =>
     db.all<{ id: number; name: string; state: string }>`
       SELECT id, name, state FROM cns_files WHERE kind = 'FAC' ORDER BY id`;

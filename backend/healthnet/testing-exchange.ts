@@ -3,14 +3,22 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { addDays, localDay } from '#shared/dates.ts';
+import type { HealthNetConfig } from '#shared/healthnet/config.ts';
 import { HealthNetCns } from '#stand-ins/healthnet/cns.ts';
 import { startSftp } from '#stand-ins/healthnet/sftp.ts';
 import type { TestDoctor } from '../app/testing.ts';
 import { authorisedCourse, dietitianPractice } from './testing.ts';
 
-/** A dietitian who is connected to the stand-in. The CNS answers when `cns.answerAll` is called. */
-export async function exchangePractice(options?: ConstructorParameters<typeof HealthNetCns>[1]) {
+/**
+ * A dietitian who is connected to the stand-in. The CNS answers when `cns.answerAll` is called. Sessions can be billed
+ * on the day itself, also early in a month, when the file would still be the one of the month before.
+ */
+export async function exchangePractice(
+  options?: ConstructorParameters<typeof HealthNetCns>[1],
+  rules: Partial<HealthNetConfig> = {},
+) {
   const practice = dietitianPractice();
+  writeRules(practice.folder, { facClosingDay: 0, ...rules });
   const folder = mkdtempSync(join(tmpdir(), 'vuzo-healthnet-'));
   const server = await startSftp({
     folderOf: (username, password) => (username === 'die' && password === 'secret' ? folder : null),
@@ -36,9 +44,8 @@ export async function exchangePractice(options?: ConstructorParameters<typeof He
   return { ...practice, server, cns: new HealthNetCns(folder, options), inbox: folder, billed };
 }
 
-/** More than two billing files a month. */
-export function allowManyFiles(folder: string): void {
-  const rules = JSON.parse(readFileSync('resources/healthnet/DIE.json', 'utf8'));
-  mkdirSync(join(folder, 'healthnet'), { recursive: true });
-  writeFileSync(join(folder, 'healthnet', 'DIE.json'), JSON.stringify({ ...rules, facFilesPerMonth: 1000 }));
+function writeRules(folder: string, changed: Partial<HealthNetConfig>): void {
+  const shipped = JSON.parse(readFileSync('resources/healthnet/DIE.json', 'utf8'));
+  mkdirSync(join(folder, 'healthnet'));
+  writeFileSync(join(folder, 'healthnet', 'DIE.json'), JSON.stringify({ ...shipped, ...changed }));
 }

@@ -6,8 +6,10 @@ import { lastDayOf, memoProblem, memoState } from './memo-state.ts';
 import type { HealthNetFile, HealthNetMemo, OrdonnanceRecord } from './records.ts';
 
 /** The month that is billed on a day, such as "2026-11": the one before until its file is closed. */
-export const billingPeriod = (today: string, { facClosingDay }: HealthNetConfig): string =>
-  (Number(today.slice(8)) <= facClosingDay ? addMonths(today, -1) : today).slice(0, 7);
+export const billingPeriod = (
+  today: string,
+  { facClosingDay }: Pick<HealthNetConfig, 'facClosingDay'>,
+): string => (Number(today.slice(8)) <= facClosingDay ? addMonths(today, -1) : today).slice(0, 7);
 
 /** Why no billing file can leave this month. "pending": the CNS hasn't answered the last one. */
 export function facRefusal(

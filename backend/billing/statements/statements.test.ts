@@ -5,6 +5,9 @@ import { type Database, insert, sql } from '../../core/database.ts';
 import { claimByPeriod } from '../../db/steps/claims-by-period.ts';
 import { billingPractice, invoiceOf } from '../testing.ts';
 
+/** In days. Early in January, a longer time would lead into last year, which the first statement leaves out. */
+const MINUTE = 1 / (24 * 60);
+
 function statementPractice() {
   const practice = billingPractice();
   const { ask, db } = practice;
@@ -54,7 +57,7 @@ test('a statement keeps its invoices, the next takes what waits, and only what w
 
   wait(10);
   // An older invoice is handed to the payer after the CNS got the statement.
-  const late = await bill(2, 12);
+  const late = await bill(2, 10 + MINUTE);
   const second = await bill(1);
   // Corrected without a change, the statement stays as it is.
   const [{ id, from: from_at, to: to_at } = { id: 0, from: '', to: '' }] = await statements();
@@ -96,7 +99,7 @@ test('an invoice that has left its statement is marked there, and counts in no s
   const [deleted, handedOn, corrected, kept] = [await bill(1), await bill(1), await bill(1), await bill(1)];
   await ask('add-cns-releves', { kind: 'tp' });
   await ask('delete-patient', { id: 1, force: true });
-  letPass(db, 1);
+  letPass(db, MINUTE);
   await ask('mark-invoices-as-deleted', { ids: [deleted] });
   await ask('change-invoice-payer', { id: handedOn, newPayerId: 3 });
   await ask('update-invoice-codes', { invoiceId: corrected, codes: JSON.parse(invoiceOf(['12,00']).data) });

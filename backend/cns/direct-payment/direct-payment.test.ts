@@ -193,7 +193,7 @@ test('a conversion is checked before the CNS pays, and again when it is written'
   });
   db.run`UPDATE invoices SET paid_by_patient_at = created_at WHERE id = ${id}`;
   await ask('settle-direct-payment', { requestKey: late.invoice.requestKey, received: true });
-  expect(db.value`SELECT group_concat(is_pid) FROM invoices`).toBe('1,0,0,1');
+  expect(db.value`SELECT group_concat(is_pid ORDER BY id) FROM invoices`).toBe('1,0,0,1');
 });
 
 test('an estimate that is billed by direct payment is no longer offered', async () => {
@@ -291,5 +291,5 @@ test('while a direct payment is open, the patient is billed classically only for
   await ask('add-or-update-child-invoice', { parentInvoiceId, data: act() });
   await ask('settle-direct-payment', { requestKey: command.invoice.requestKey, received: true });
   await classic();
-  expect(db.value`SELECT group_concat(is_pid, '') FROM invoices`).toBe('000010');
+  expect(db.value`SELECT group_concat(is_pid, '' ORDER BY id) FROM invoices`).toBe('000010');
 });
