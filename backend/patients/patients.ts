@@ -76,7 +76,7 @@ export {
   getCurrentPatientOfWindow,
   setCurrentPatient,
 } from './search/recent-patients.ts';
-export { findPatientIdsByFullName, searchPatientCards } from './search/search.ts';
+export { searchPatientCards } from './search/search.ts';
 export { prepareSearch } from './search/search-list.ts';
 export {
   assignFileToPatient,

@@ -68,15 +68,22 @@ function isOnePerson(one: Person, other: Person): boolean {
 
 /**
  * Whether two names under one number are one person's. It may be the mother's, her newborn's and his twin's, who often
- * share a first name, so each name of the shorter entry must stand in the longer one, at least abbreviated.
+ * share a first name, so each name of the shorter entry must stand in the longer one, at least abbreviated. "Bébé Anne"
+ * isn't Anne.
  */
 export function isOneHolder(one: Person, other: Person): boolean {
-  if (compareCards(one, other) === 'different') return false;
+  if (compareCards(one, other) === 'different' || isNewborn(one) !== isNewborn(other)) return false;
   const [names, otherNames] = [spellingsOf(one.name), spellingsOf(other.name)];
   return (
     !names.length || !otherNames.length || names.some((name) => otherNames.some((each) => holds(name, each)))
   );
 }
+
+/** Some laboratories put the word before the family name. */
+const isNewborn = (person: Person): boolean =>
+  /\b(bebe|bb|baby|nouveau ne|neugeborene[rs]?|enfant|fille|fils|garcon|tochter|sohn|madchen|jumeau|jumelle|zwilling)\b/.test(
+    namesOf(person),
+  );
 
 function holds(one: string, other: string): boolean {
   const [some, more] = [one.split(' '), other.split(' ')].sort((a, b) => a.length - b.length) as [

@@ -100,8 +100,6 @@ export function metadataOf(report: LabReport | null | undefined, fallbackMatricu
     status: report?.status ?? null,
     titles: titles.size ? JSON.stringify([...titles]) : null,
     analyses: report === undefined ? null : JSON.stringify(analysesOf(report?.sections ?? [])),
-    /** The card that has the number, if results of this other first name are filed there. */
-    knownCard: null as number | null,
     hasLabData: report === undefined ? null : Boolean(report?.sections.length),
   };
 }

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
+import { pairs } from '#shared/patients/same-person.fixture.ts';
 import { resultFiles, type SentResult } from '#stand-ins/lab-program.ts';
 import { type Ask, askAs } from '../../app/testing.ts';
 import { enqueue } from '../../db/outbox.ts';
@@ -121,27 +122,23 @@ test('never guesses a patient', async () => {
   expect((await notices()).map((notice) => notice.patient_id)).toEqual(cases.map(([, , owner]) => owner));
 });
 
-test('a first name that the card spells otherwise is known once somebody has filed its result', async () => {
-  let sent = 0;
-  const ownerOf = async (name: string) => {
-    const { id } = await send(
-      { ...ELISE, name, reference: `R-${++sent}` },
-      { fileName: `${sent}.pdf`, xmlFileName: `${sent}.xml` },
-    );
-    return [id, here.db.value`SELECT patient_id FROM files WHERE id = ${id}`];
-  };
-  // Nobody has chosen her for this one: the card had no first name yet.
-  expect((await ownerOf('Paul'))[1]).toBe(1);
-  here.db.run`UPDATE patients SET name = 'Carole' WHERE id = 1`;
-  const [first, waiting] = await ownerOf('Carol');
-  expect(waiting).toBeNull();
-  await ask('move-file', { fileId: first as number, patientId: 1 });
+test('files only what can’t be a relative’s under the same number, also after somebody has filed the last', async () => {
+  const numbered = pairs.filter(({ lab }) => lab);
   const owners = [];
-  for (const name of ['Carol', 'Paul', 'Carol']) owners.push((await ownerOf(name))[1]);
-  expect(owners).toEqual([1, null, 1]);
-  here.db.run`INSERT INTO patients (surname, matricule, title, name, address)
-    VALUES ('Müller', '2026010112345', '', 'Carol', '')`;
-  expect((await ownerOf('Carol'))[1]).toBeNull();
+  for (const [index, { card, given, title }] of numbered.entries()) {
+    const { surname, name, matricule } = card;
+    here.db
+      .run`UPDATE patients SET surname = ${surname}, name = ${name}, matricule = ${matricule} WHERE id = 1`;
+    const ownerOf = async (reference: string) => {
+      const result = { matricule: String(matricule), surname: given.surname!, name: given.name!, reference };
+      const { id } = await send(result, { fileName: `${reference}.pdf`, xmlFileName: `${reference}.xml` });
+      const owner = here.db.value`SELECT patient_id FROM files WHERE id = ${id}`;
+      if (owner === null) await ask('move-file', { fileId: id, patientId: 1 });
+      return owner === null ? 'waits' : 'filed';
+    };
+    owners.push([title, await ownerOf(`${index}`), await ownerOf(`${index}-again`)]);
+  }
+  expect(owners).toEqual(numbered.map(({ title, lab }) => [title, lab, lab]));
 });
 
 /** One XML with the records of several results. */
@@ -173,18 +170,24 @@ test('a file with the values of two patients becomes a result for each, and its 
   expect(receipts).toContainEqual(expect.objectContaining({ pdf: digestOf(files.pdf), xml: digestOf(xml) }));
 });
 
-test('within one request, a mother’s result, her newborn’s and his twin’s replace only their own', async () => {
-  const [lea, lia] = ['Marie Léa', 'Marie Lia'].map((name) => ({ ...ELISE, name }));
-  here.db.run`UPDATE patients SET name = 'Élise' WHERE id = 1`;
-  for (const result of [{ ...ELISE, value: 7.1 }, { ...lea! }, { ...lia! }, { ...lea!, value: 8 }])
-    await send(result);
-  await post({ xml: joined({ ...lea!, reference: 'R-2' }, { ...lia!, reference: 'R-2' }) });
-  const roots = here.db.all<{ id: number; patient: number | null }>`
+test.each([
+  ['Marie Léa', 'Marie Lia'],
+  ['Bébé 1 Élise', 'Bébé 2 Élise'],
+])(
+  'within one request, a mother’s result, that of %s and that of %s replace only their own',
+  async (...twins) => {
+    const [lea, lia] = twins.map((name) => ({ ...ELISE, name }));
+    here.db.run`UPDATE patients SET name = 'Élise' WHERE id = 1`;
+    for (const result of [{ ...ELISE, value: 7.1 }, { ...lea! }, { ...lia! }, { ...lea!, value: 8 }])
+      await send(result);
+    await post({ xml: joined({ ...lea!, reference: 'R-2' }, { ...lia!, reference: 'R-2' }) });
+    const roots = here.db.all<{ id: number; patient: number | null }>`
     SELECT id, patient_id AS patient FROM files WHERE parent_id IS NULL`;
-  expect(roots.map(({ patient }) => patient)).toEqual([1, null, null, null, null]);
-  for (const { id } of roots) await ask('move-file', { fileId: id, patientId: 1 });
-  expect(await listedResults()).toEqual([1, 2, 3, 4, 5]);
-});
+    expect(roots.map(({ patient }) => patient)).toEqual([1, null, null, null, null]);
+    for (const { id } of roots) await ask('move-file', { fileId: id, patientId: 1 });
+    expect(await listedResults()).toEqual([1, 2, 3, 4, 5]);
+  },
+);
 
 test('a PDF that is printed for somebody else isn’t filed with the XML that came later under its name', async () => {
   const [anna, jos] = ['19900202123', '19621107543'].map(withCheckDigits) as [string, string];
@@ -232,6 +235,7 @@ test('a PDF goes neither with the XML of a twin nor with that of the newborn und
     [{ matricule: marie, name: 'Marie Anna' }, 'Weber Marie 02.02.2020', true],
     [{ matricule: marie, name: 'Léo' }, `Weber Marie Anna ${marie}`, false],
     [{ matricule: marie, name: 'Léo' }, `Weber Léo ${marie}`, true],
+    [{ matricule: marie, name: 'Bébé Marie Anna' }, `Marie Anna Weber ${marie}`, false],
   ] as const;
   for (const [index, [patient, text, isOne]] of cases.entries()) {
     const { xml } = resultFiles({ surname: 'Weber', ...patient, reference: `${index}` });

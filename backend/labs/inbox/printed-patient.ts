@@ -1,6 +1,7 @@
+import { isOneHolder } from '#shared/labs/person.ts';
 import { compactMatricule, isCheckedRealMatricule } from '#shared/patients/matricule.ts';
 import { foldName, type PersonName, spellingsOf } from '#shared/patients/names.ts';
-import { compareCards, personOf } from '#shared/patients/same-person.ts';
+import { personOf } from '#shared/patients/same-person.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { askProcess } from '../../core/processes/process.ts';
 import type { Metadata } from './delivery.ts';
@@ -70,6 +71,6 @@ function namesCard(db: Database, text: string, numbers: readonly string[], xml: 
     (card) =>
       isNamed(personOf(card), 'every') &&
       (String(card.matricule) !== xml.matricule ||
-        (xml.patient && compareCards(personOf(card), xml.patient) === 'different')),
+        (xml.patient && !isOneHolder(personOf(card), xml.patient))),
   );
 }

@@ -8,7 +8,6 @@ import { insertPrepared, prepareDocument, type StoredPart } from '../../files/fi
 import { cardOfMatricule } from '../../patients/patients.ts';
 import { reportReader } from '../reports.ts';
 import { type Delivery, type DeliveryPart, type Metadata, metadataOf, SEVERAL_PEOPLE } from './delivery.ts';
-import { cardOfLastResult } from './last-filing.ts';
 import { documentOf } from './old-half.ts';
 import { completeOlderRows } from './older-rows.ts';
 import { type Placing, placeDelivery } from './place-delivery.ts';
@@ -86,7 +85,6 @@ export async function prepareDelivery(data: DoctorData, posted: PostedDelivery) 
     metadata.reference,
   );
   metadata.person = await personInRequest(data, metadata);
-  metadata.knownCard = await cardOfLastResult(data, metadata);
 
   let isForAnother = false;
   const prepared = await prepareDocument(data, {
@@ -170,16 +168,16 @@ const dated = (
 
 /**
  * Removed cards and made-up numbers never match, nor does a newborn's result his mother's card, whose number it bears:
- * they wait among the incoming documents. The next one goes where somebody has filed the last.
+ * they wait among the incoming documents.
  */
 function findPatient(
   db: Database,
-  { matricule, patient, knownCard }: Metadata,
+  { matricule, patient }: Metadata,
   { xml, matriculePrefix, surname }: PostedDelivery,
 ) {
   if (matricule) {
     const card = cardOfMatricule(db, matricule);
-    const isOfAnother = card && patient && card.id !== knownCard && !isOneHolder(personOf(card), patient);
+    const isOfAnother = card && patient && !isOneHolder(personOf(card), patient);
     return card && !card.deleted_at && card.no_matricule !== 1 && !isOfAnother ? card.id : null;
   }
   if (xml || !matriculePrefix || !surname) return null;
