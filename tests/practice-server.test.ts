@@ -126,8 +126,8 @@ test('when the server is killed, the workstation says so, keeps what was typed a
   await says(await openRecord(server), 'Toux grasse depuis hier, fatigue le soir');
 });
 
-test('what was typed before a change of server reaches no stranger’s record at the new one', async () => {
-  const port = await freePort();
+/** Another practice, in which this doctor has the same code, and other patients have the same numbers. */
+async function startOtherPractice(port: number): Promise<Application> {
   const other = await startApplication((data) => {
     addDoctor(data);
     inDatabase(
@@ -142,6 +142,22 @@ test('what was typed before a change of server reaches no stranger’s record at
     writeJson(join(data, 'multiPorts.json'), { [port]: entry });
   });
   onTestFinished(() => other.stop());
+  return other;
+}
+
+async function connect(page: Page, port: number): Promise<void> {
+  await page.locator('button ::-p-text(Saisir l’adresse)').click();
+  await page.locator('::-p-aria(Nom du médecin)').fill('Dr Weber');
+  await page.locator('::-p-aria(Adresse du serveur)').fill('127.0.0.1');
+  await page.locator('::-p-aria(Port)').fill(String(port));
+  await page.locator('::-p-aria(Mot de passe du serveur)').fill(served.token);
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('nav a[href="/misc"]');
+}
+
+test('what was typed before a change of server reaches no stranger’s record at the new one', async () => {
+  const port = await freePort();
+  const other = await startOtherPractice(port);
   const page = await workstation.openPage('/patients/patient-search');
   await page.waitForSelector('main input:focus');
   await page.keyboard.type('muller\n');
@@ -150,13 +166,7 @@ test('what was typed before a change of server reaches no stranger’s record at
   await page.waitForSelector('::-p-text(Brouillon conservé)');
 
   const second = await workstation.open();
-  await second.locator('button ::-p-text(Saisir l’adresse)').click();
-  await second.locator('::-p-aria(Nom du médecin)').fill('Dr Weber');
-  await second.locator('::-p-aria(Adresse du serveur)').fill('127.0.0.1');
-  await second.locator('::-p-aria(Port)').fill(String(port));
-  await second.locator('::-p-aria(Mot de passe du serveur)').fill(served.token);
-  await second.keyboard.press('Enter');
-  await second.waitForSelector('nav a[href="/misc"]');
+  await connect(second, port);
 
   await page.bringToFront();
   await page.locator('textarea::-p-aria(Motif de la consultation)').click();
@@ -174,4 +184,43 @@ test('what was typed before a change of server reaches no stranger’s record at
   await page.waitForSelector('textarea:focus');
   expect(inDatabase(other.data, served.code, (db) => db.all`SELECT text FROM auto_savings`)).toEqual([]);
   expect(await page.$$eval('textarea', (fields) => fields.map(({ value }) => value).join(''))).toBe('');
+});
+
+test('a medicine that was typed while the server was away reaches no stranger at another practice', async () => {
+  const [port, otherPort] = [await freePort(), await freePort()];
+  const own = await startOtherPractice(port);
+  const other = await startServer(otherPort);
+  const station = await startWorkstation(port);
+  onTestFinished(async () => {
+    await station.stop();
+    await other.stop();
+  });
+  const open = async (name: string) => {
+    await page.locator('nav ::-p-text(Patients)').click();
+    await page.waitForSelector('main input:focus');
+    await page.keyboard.type(`${name}\n`);
+    await page.waitForSelector('textarea:focus');
+  };
+  const page = await station.openPage('/', served.code);
+  await open('weiss');
+  await page.locator('[aria-label="Ajouter un médicament"]').click();
+  await own.kill();
+  await page.keyboard.type('Warfarine 5 mg');
+  await page.locator('[role=dialog] a[href="/leave"]').click();
+  await page.locator('[role=dialog] button ::-p-text(Quitter)').click();
+  await connect(page, otherPort);
+  await open('muller');
+  const drafts = ({ data }: Application) =>
+    inDatabase(data, served.code, (db) => db.all`SELECT patient_id, text FROM auto_savings`);
+  expect(drafts(other)).toEqual([]);
+
+  await own.start();
+  await page.locator('a[href="/leave"]').click();
+  await connect(page, port);
+  await open('weiss');
+  await page.waitForFunction(() =>
+    [...document.querySelectorAll('input, textarea')].some(
+      (field) => (field as HTMLInputElement).value === 'Warfarine 5 mg',
+    ),
+  );
 });

@@ -1,6 +1,7 @@
 import { isAbsolute, relative } from 'node:path';
 import { getMachineHash, userDataFile } from '../core/data/installation.ts';
 import type { Database } from '../core/database.ts';
+import { refuse } from '../core/refusal.ts';
 import { startOwnRanges } from './numbers.ts';
 
 /*
@@ -29,6 +30,14 @@ export const firstInstallId = (db: Database): string =>
   db.value<string>`SELECT coalesce(
     (SELECT install_id FROM exchange_former_installs ORDER BY id LIMIT 1),
     (SELECT install_id FROM exchange_install))`!;
+
+/**
+ * For what a page may still send once its account is closed. Until then, each call names the database of the account by
+ * itself.
+ */
+export function requireDatabase(db: Database, database: string | undefined): void {
+  if (database && firstInstallId(db) !== database) refuse('other_database');
+}
 
 /** Lets `renewInstallId` treat a database as a copy. */
 export function markAsCopy(db: Database): void {

@@ -31,8 +31,15 @@ export class KeptObservable<State> extends Observable<State> {
 export const readKept = <Value>(place: string | undefined): Value | null =>
   place ? JSON.parse(sessionStorage.getItem(place) ?? 'null') : null;
 
+let isOver = false;
+/** From now on, this page keeps nothing: the next one, which loads at once, is to find something else in its places. */
+export function stopKeeping(): void {
+  isOver = true;
+}
+
 /** Null removes what is kept. */
 export function keepInSession(place: string, value: unknown): void {
+  if (isOver) return;
   try {
     if (value === null) sessionStorage.removeItem(place);
     else sessionStorage.setItem(place, JSON.stringify(value));

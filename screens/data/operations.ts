@@ -100,6 +100,12 @@ export const holdsFormerPages = (): boolean => hasFormerPages;
 
 const openAccount = () => knownAnswer('get-installation', {})?.doctor;
 
+/** Names the database in which this doctor's account is open, if known. */
+export function openDatabaseOf(doctor: string | undefined): string | undefined {
+  const account = knownAnswer('get-installation', {});
+  return (account?.doctor === doctor && account?.database) || undefined;
+}
+
 /**
  * The doctor whose account the window has open. Answers are cached per doctor, and a late save can't land with
  * another.

@@ -1,3 +1,5 @@
+import { stopKeeping } from '../data/kept-observable.ts';
+
 /* What a window keeps of an account names records by their ids, which mean others in another database. */
 
 const placeOf = (doctor: string) => `database ${doctor}`;
@@ -18,6 +20,7 @@ export function keepForDatabase(doctor: string, database: string): void {
   sessionStorage.setItem(place, database);
   if (!former || former === database) return;
   isReloading = true;
+  stopKeeping();
   const names = Object.keys(sessionStorage).filter((name) => name !== place && name.includes(doctor));
   const move = (name: string, to: string) => {
     sessionStorage.setItem(to, sessionStorage.getItem(name)!);

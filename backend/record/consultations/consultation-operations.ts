@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { editInput } from '../../core/calls/edit.ts';
 import * as field from '../../core/calls/fields.ts';
 import { operation } from '../../core/operation.ts';
+import { requireDatabase } from '../../db/install-id.ts';
 import { saveFixedData } from '../fixed-data/fixed-data-operations.ts';
 import { byMatricule, byPatient, localTime, optionalText } from '../inputs.ts';
 import { patientIdsOf } from '../patient-store.ts';
@@ -44,6 +45,8 @@ const visit = { data: z.record(z.string(), z.unknown()).optional(), createdAt: l
 const drafts = z.record(z.string(), z.string());
 const template = { consultation_data_type_id: field.rowId, name: field.filled, text: field.text('') };
 const typeId = field.whole.nullish();
+/** The database in whose record a draft was typed. Any other refuses it. */
+const database = field.shortText.optional();
 
 export const consultationOperations = {
   'get-consultation-data-by-patient-id': operation('GET consultation-data/patient/:patientId', {
@@ -184,14 +187,16 @@ export const consultationOperations = {
       base: z.string().optional(),
       /** The same for each attempt to send this text. What was merged once may have gone into a visit since. */
       attempt: field.shortText.optional(),
+      database,
       consultation_data_type_id: typeId,
       prescription_type_id: typeId,
       fixed_data_type_id: typeId,
     },
     async run(
-      { patientId, text, base, attempt, fixed_data_type_id, ...typeIds },
+      { patientId, text, base, attempt, database, fixed_data_type_id, ...typeIds },
       call,
     ): Promise<string | undefined> {
+      requireDatabase(call.db, database);
       // Callers of this route expect a fixed-data text to be saved at once.
       if (fixed_data_type_id) {
         if (typeof text === 'string' && text.trim())
@@ -212,8 +217,9 @@ export const consultationOperations = {
   'update-fixed-data-draft': operation('PUT auto-savings/patient/:patientId/fixed-data', {
     needs,
     /** `base` is the draft, or else the field's text, that the text was typed on. What others have drafted stays. */
-    input: { ...byPatient, typeId: field.rowId, text: z.string(), base: z.string().optional() },
-    run({ patientId, typeId, text, base }, call): void {
+    input: { ...byPatient, typeId: field.rowId, text: z.string(), base: z.string().optional(), database },
+    run({ patientId, typeId, text, base, database }, call): void {
+      requireDatabase(call.db, database);
       if (base === undefined) writeDraft(call.db, patientId, 'fixed_data_type_id', typeId, text);
       else mergeIntoDraft(call, patientId, 'fixed_data_type_id', typeId, { base, text });
     },

@@ -7,7 +7,13 @@ import { type Draft, prescriptionDraftTypes as draftTypes } from '#shared/record
 import { mergeDraft } from '#shared/records/merge-draft.ts';
 import { rematchTextLines, type TextLine } from '#shared/records/text-lines.ts';
 import { Observable } from '../../data/observable.ts';
-import { type AnswerOf, type InputOf, makeRequest, WindowDoctor } from '../../data/operations.ts';
+import {
+  type AnswerOf,
+  type InputOf,
+  makeRequest,
+  openDatabaseOf,
+  WindowDoctor,
+} from '../../data/operations.ts';
 import { RequestKey } from '../../data/request-key.ts';
 import { Drafts, type Texts } from '../../record/store/drafts.ts';
 import { createQueue } from '../../record/store/queue.ts';
@@ -72,6 +78,7 @@ export class Composer extends Observable<ComposerState> {
     readonly patientId: number,
   ) {
     super({ tab: 'medications', ...emptyContent });
+    const database = openDatabaseOf(doctor);
     this.drafts = new Drafts({
       queue: this.#queue,
       place: `prescription-drafts ${doctor} ${patientId}`,
@@ -85,6 +92,7 @@ export class Composer extends Observable<ComposerState> {
             text,
             base: type === draftTypes.textKind ? undefined : base,
             attempt,
+            database,
             prescription_type_id: type,
           },
           doctor,

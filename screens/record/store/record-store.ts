@@ -4,7 +4,7 @@ import type { PatientAggregateFixedData } from '#shared/records/aggregate.ts';
 import type { Draft } from '#shared/records/consultations.ts';
 import type { FixedDataType } from '#shared/records/fixed-data.ts';
 import { connectionProblemOf } from '../../data/connection-problem.ts';
-import { type InputOf, makeRequest, type Name } from '../../data/operations.ts';
+import { type InputOf, makeRequest, type Name, openDatabaseOf } from '../../data/operations.ts';
 import type { Patient } from '../../patients/current-patient.ts';
 import { askBeforeClose } from '../../ui/pages/unsaved.ts';
 import { openFixedDataConflictsDialog, openFixedDataNotSavedDialog } from '../fixed-data/save-dialogs.tsx';
@@ -35,12 +35,14 @@ export class RecordStore {
     const request = <Of extends Name>(name: Of, input: InputOf<Of>) => makeRequest(name, input, doctor);
     const common = { queue: this.#queue, isRetryable };
     const visits = visitWriter(doctor, patientId);
+    // Drafts are still sent after the account is closed, when the workstation may have another server.
+    const database = openDatabaseOf(doctor);
     this.visit = new Visit({
       ...common,
       place: `visit-drafts ${doctor} ${patientId}`,
       writeDraft: (typeId, text, base, attempt) =>
         request('update-auto-saving', {
-          ...{ patientId, text, base, attempt },
+          ...{ patientId, text, base, attempt, database },
           consultation_data_type_id: typeId,
         }),
       addConsultation: (texts, createdAt) => visits.add(texts, this.visitCourseId, createdAt),
@@ -50,7 +52,7 @@ export class RecordStore {
       ...common,
       place: `fixed-drafts ${doctor} ${patientId}`,
       writeDraft: (typeId, text, base) =>
-        request('update-fixed-data-draft', { patientId, typeId, text, base }),
+        request('update-fixed-data-draft', { patientId, typeId, text, base, database }),
       save: (data) => request('save-fixed-data-by-patient-id', { patientId, data }),
       resolve: (conflicts) =>
         openFixedDataConflictsDialog(
