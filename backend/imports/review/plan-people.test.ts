@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
+import { pairs } from '#shared/patients/same-person.fixture.ts';
 import { testPractice } from '../../app/testing.ts';
 import { Database, sql } from '../../core/database.ts';
 import { inPieces } from '../../core/processes/work.ts';
 import { mergePatients } from '../../patients/cards/merge.ts';
-import { movePatientToDeleted, type PatientCard, readCard } from '../../patients/patients.ts';
+import { addPatient, movePatientToDeleted, type PatientCard, readCard } from '../../patients/patients.ts';
 import { difficultPractice, type TestCard } from '../../patients/testing-people.ts';
 import { runImport } from '../run/run.ts';
 import { planOf, testTools } from '../run/testing.ts';
@@ -165,6 +166,29 @@ test.each<[string, PatientCard, PatientCard, object | null]>([
   const [plan] = await planFor(doctor, [incoming]);
   if (expected) expect(plan!.proposal).toMatchObject(expected);
   else expect(plan!.proposal).toBeNull();
+});
+
+test.each(pairs)('$title: the outcome is "$import"', async (pair) => {
+  const here = testPractice();
+  addPatient(here, { ...pair.card, address: '' } as PatientCard);
+  const [plan] = await planFor(here.doctor, [pair.given as PatientCard]);
+  const kind = { same: 'attach', asks: undefined, new: 'new' }[pair.import];
+  expect(plan!.proposal?.kind).toBe(kind);
+  expect(plan!.candidates).toEqual(kind === 'new' ? [] : [{ patientId: 1, isRemoved: false }]);
+});
+
+test('the question about a child under his mother’s number offers his own card here too', async () => {
+  const here = testPractice();
+  const number = withCheckDigits('19850315123');
+  const child = { surname: 'Weber', name: 'Luc', matricule: withCheckDigits('20200203123') };
+  const anneMarie = { surname: 'Weber', name: 'Anne Marie', matricule: number };
+  for (const card of [child, anneMarie]) addPatient(here, card);
+  const mother = { ...anneMarie, name: 'Anne' };
+  const plans = await planFor(here.doctor, [mother, { ...child, matricule: number }, anneMarie]);
+  expect(plans.slice(1)).toMatchObject([
+    { proposal: null, candidates: [{ patientId: 1 }, { reference: expect.any(String) }] },
+    { proposal: { kind: 'attach', patientId: 2 } },
+  ]);
 });
 
 test('a patient who came with an earlier import and was removed here stays behind, unless everything is replaced', async () => {

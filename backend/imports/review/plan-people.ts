@@ -16,7 +16,7 @@ import { digestOf } from '../run/known-records.ts';
 import type { SourcePerson } from '../source.ts';
 import type { StagedExport } from '../staging/staging.ts';
 import { cardChanges, trustOfCard } from './card-changes.ts';
-import { CardIndex, eachPatient } from './card-index.ts';
+import { CardIndex, eachPatient, type Match } from './card-index.ts';
 import { NumberPool } from './numbers.ts';
 import { type Candidate, type Decision, type PersonPlan, storePersonPlans } from './plan-store.ts';
 import type { ImportRequest } from './request.ts';
@@ -145,9 +145,9 @@ function planOf(listed: SourcePerson, places: Places): PersonPlan {
   // A patient who is here already doesn't get her number either.
   const person = owner ? { ...listed, guessed: [...guessed, 'matricule' as const] } : listed;
   const twins = exported.matchesOf(card);
-  const locals = stored
-    .matchesOf(card)
-    .sort((one, other) => Number(one.card.isRemoved) - Number(other.card.isRemoved));
+  const locals = matchesHere(card, owner, stored).sort(
+    (one, other) => Number(one.card.isRemoved) - Number(other.card.isRemoved),
+  );
   const ofOwner = owner && exported.matchesOf(owner.card).find(({ verdict }) => verdict === 'same');
   if (ofOwner && !twins.some(({ card }) => card === ofOwner.card)) twins.push({ ...ofOwner, verdict: 'ask' });
   const isListed = (patientId: number | undefined) => locals.some((local) => local.card.id === patientId);
@@ -192,6 +192,28 @@ function planOf(listed: SourcePerson, places: Places): PersonPlan {
     if (isRemoved) return { kind: 'leave', because: 'removed' };
     return attachTo(places.db!, id, person, places.policy);
   }
+}
+
+/** Whoever is here and may be this person, also where it takes somebody to ask whom the cards alone would keep apart. */
+function matchesHere(
+  card: PatientCard,
+  owner: SourcePerson | undefined,
+  stored: CardIndex<StoredCard>,
+): Match<StoredCard>[] {
+  const matches = stored.matchesOf(card);
+  if (matches.some(({ verdict }) => verdict === 'same')) return matches;
+  const others = owner
+    ? // A child under his mother's number may be here under his own.
+      stored.matchesOf({ ...card, matricule: '' }).map((match) => match.card)
+    : // "Jos" may be "Joseph" here. A newborn has another birth date than the number's owner.
+      stored
+        .holdersOf(card.matricule)
+        .filter((holder) => card.birthDate === birthDateOf(holder) && trustOfCard(card) === 2);
+  const known = new Set(matches.map((match) => match.card));
+  return [
+    ...matches,
+    ...others.flatMap((other) => (known.has(other) ? [] : { card: other, verdict: 'ask' as const })),
+  ];
 }
 
 interface KnownPatient extends Pick<StoredCard, 'id' | 'isRemoved'> {
