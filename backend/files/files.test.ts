@@ -52,6 +52,18 @@ test('a document and its twin are listed, moved and deleted as one', async () =>
   const late = ask('move-file', { fileId, patientId: anne, before: null });
   await expect(late).rejects.toThrow('file_moved_meanwhile');
   await ask('move-file', { fileId, patientId: other, before: anne });
+
+  // Its patient's card is deleted: some windows show it without a patient, others still with him.
+  for (const [index, isShown] of [false, true].entries()) {
+    const removed = addCard(practice, `199001011234${index}`);
+    await ask('move-file', { fileId, patientId: removed });
+    await ask('delete-patient', { id: removed });
+    const before = isShown ? removed : null;
+    await ask('move-file', { fileId, patientId: anne, before });
+    await expect(ask('move-file', { fileId, patientId: other, before })).rejects.toThrow(
+      'file_moved_meanwhile',
+    );
+  }
   expect(await ask('count-new-notifications')).toBe(1);
 
   await ask('delete-file', { fileId });

@@ -8,6 +8,7 @@ import type { DoctorData } from '../core/database.ts';
 import { extensionsOf } from '../core/feature.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
+import { isLiveCard } from '../patients/patients.ts';
 import { byMatricule, byPatient, localTime, patientIdsOf } from '../record/record.ts';
 import {
   deleteFile,
@@ -257,7 +258,9 @@ export const fileOperations = {
     input: { ...byFile, patientId: rowId.nullable(), before: rowId.nullish() },
     run({ fileId, patientId, before }, call) {
       const { parent_id: rootId, patient_id: present } = requireFile(call.db, fileId);
-      const isFiledElsewhere = before !== undefined && ![before, patientId].includes(present);
+      // Of a card that was deleted meanwhile, the user saw either the patient or nobody.
+      const seen = present === null || isLiveCard(call.db, present) ? [present] : [present, null];
+      const isFiledElsewhere = before !== undefined && patientId !== present && !seen.includes(before);
       if (isFiledElsewhere && rootId === null) refuse('file_moved_meanwhile');
       moveFile(call, fileId, patientId);
       return { success: true };
