@@ -70,19 +70,32 @@ export type FamilyReader = (
 const KEPT_MS = 600_000;
 /** The agenda's days wait for this. What arrives later counts the next time. */
 const LONGEST_MS = 3_000;
-const kept = new WeakMap<Database, Map<number, { at: number; family: FamilyMember[] }>>();
+const kept = new WeakMap<Database, KeptFamilies>();
 
-/** Reads each family every ten minutes at most. While the service is away, what was read before still helps. */
+interface KeptFamilies {
+  known: Map<number, { at: number; family: FamilyMember[] }>;
+  /** For each account that is being read: ends with the answer, or when it has taken too long. */
+  asked: Map<number, Promise<unknown>>;
+}
+
+/**
+ * Reads each family every ten minutes at most. While the service is away, what was read before still helps, and only the
+ * first looks wait for it.
+ */
 export const keptFamilies: FamilyReader = async (here, accounts) => {
-  const known = kept.get(here.db) ?? new Map<number, { at: number; family: FamilyMember[] }>();
-  kept.set(here.db, known);
-  const missing = accounts.filter((account) => Date.now() - (known.get(account)?.at ?? 0) > KEPT_MS);
+  const { known, asked } = kept.get(here.db) ?? { known: new Map(), asked: new Map() };
+  kept.set(here.db, { known, asked });
+  const isOld = (account: number) => Date.now() - (known.get(account)?.at ?? 0) > KEPT_MS;
+  const missing = accounts.filter((account) => isOld(account) && !asked.has(account));
   if (missing.length) {
     const reading = freshFamilies(here, missing).then((read) => {
       for (const [account, family] of read) known.set(account, { at: Date.now(), family });
+      for (const account of missing) asked.delete(account);
     });
-    await Promise.race([reading, wait(LONGEST_MS, null, { ref: false })]);
+    const answered = Promise.race([reading, wait(LONGEST_MS, null, { ref: false })]);
+    for (const account of missing) asked.set(account, answered);
   }
+  await Promise.all(accounts.map((account) => asked.get(account)));
   return new Map(
     accounts.flatMap((account) => {
       const family = known.get(account)?.family;
