@@ -1,14 +1,19 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { testPractice } from '../app/testing.ts';
+import { addDoctor, testPractice } from '../app/testing.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { getDbPath, getIsMulti, setDoctorName, setIsClient, setIsMulti } from '../core/data/installation.ts';
 import { insert, sql } from '../core/database.ts';
 import { writeFileAtomic } from '../core/files/files.ts';
 import { closeAllDatabases, databaseOf } from '../db/doctor-databases.ts';
 import { readSetting } from '../db/settings.ts';
 import { UNKNOWN_SINCE } from '../db/take-over.ts';
+import { deleteDoctor } from '../doctors/doctors.ts';
 import { ExchangeIdResolver } from '../exchange/identities.ts';
+import { users } from '../users/feature.ts';
+import { createPracticeUser, removePracticeUser, savePracticeUser } from '../users/practice-users-changes.ts';
+import { createUser, findUserByPassword } from '../users/users.ts';
 import { listCheckedCopies, makeCheckedCopy, removeCheckedCopy, stageCheckedCopy } from './checked-copy.ts';
 import { applyStagedRestores, failedRestores } from './restore/stage.ts';
 
@@ -68,3 +73,56 @@ test.each(['several doctors', 'one doctor'])(
     expect(await listCheckedCopies(doctor, 'import')).toEqual([]);
   },
 );
+
+test.each([
+  // Of each password, whether it opens the account: the administrator's of then and today's, and those of a dismissed
+  // secretary and of one who works for this doctor alone.
+  {
+    case: 'was removed and returns',
+    isRemoved: true,
+    opens: { anna: false, neuf: true, léa: false, eva: false },
+  },
+  { case: 'was never removed', isRemoved: false, opens: { anna: false, neuf: true, léa: false, eva: true } },
+  {
+    case: 'returns to nobody',
+    isRemoved: true,
+    isAlone: true,
+    opens: { anna: true, neuf: false, léa: true, eva: true },
+  },
+])('who opens a restored account, if the doctor $case', async ({ isRemoved, isAlone, opens }) => {
+  const [{ doctor: weber }, { doctor: klein }] = [testPractice(), addDoctor()];
+  setIsClient(false);
+  const as = (password: string) => ({ address: null, passwordsAt: () => [password] });
+  const create = (name: string, doctors: DoctorCode[]) =>
+    createPracticeUser(as('anna'), { name, password: name, deniedPermissions: [], doctors });
+  await create('anna', []);
+  await create('léa', [weber, klein]);
+  await create('eva', [klein]);
+  await makeCheckedCopy(klein, 'import');
+  if (isRemoved) deleteDoctor({ doctor: klein, db: databaseOf(klein) });
+  const uuidOf = (name: string) =>
+    databaseOf(weber).value<string>`SELECT practice_user_uuid FROM users WHERE name = ${name}`!;
+  await removePracticeUser(as('anna'), uuidOf('léa'));
+  await savePracticeUser(as('anna'), { uuid: uuidOf('anna'), rights: {}, password: 'neuf' });
+  if (isAlone) databaseOf(weber).run`DELETE FROM users`;
+
+  const restart = async () => {
+    closeAllDatabases();
+    applyStagedRestores();
+    await users.start();
+  };
+  const opened = async () => {
+    const passwords = Object.keys(opens).map(async (password) => [
+      password,
+      !!(await findUserByPassword(databaseOf(klein), password)),
+    ]);
+    return Object.fromEntries(await Promise.all(passwords));
+  };
+  await stageCheckedCopy((await listCheckedCopies(klein, 'import'))[0]!);
+  await restart();
+  expect(await opened()).toEqual(opens);
+  // The next start leaves whoever has come since.
+  await createUser({ doctor: klein, db: databaseOf(klein) }, 'later');
+  await restart();
+  expect(await findUserByPassword(databaseOf(klein), 'later')).toBeTruthy();
+});

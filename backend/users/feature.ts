@@ -7,19 +7,20 @@ import { seedDemo } from './demo.ts';
 import { linkPeople } from './link-people.ts';
 import { takeOverPersonWrites } from './old-person-writes.ts';
 import { userOperations } from './operations.ts';
-import { addAdministratorToNewDoctor } from './practice-users-changes.ts';
+import { setPeopleOfNewDoctor, setPeopleOfReturnedDoctors } from './practice-users-changes.ts';
 import { writePersonTask } from './practice-users-writing.ts';
 
 export const users = defineFeature({
   operations: userOperations,
   outbox: [writePersonTask],
-  hooks: [addAdministratorToNewDoctor],
+  hooks: [setPeopleOfNewDoctor],
   demo: { step: 'users', weight: 2, seed: seedDemo },
   changes: ['users'],
   start() {
     const doctors = practiceOf(heldDoctors());
     takeOverPersonWrites(doctors);
     linkPeople(doctors);
+    setPeopleOfReturnedDoctors(heldDoctors());
   },
   extensions: [...leaveOut('secrets', 'users')],
 });

@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync, rmSync } from 'node:fs';
 import { adminDeniablePermissions, defaultDeniedPermissions, type Permission } from '#shared/permissions.ts';
 import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { onHook, runHooks } from '../core/data/hooks.ts';
+import { returnMark } from '../core/data/installation.ts';
 import type { Database, DoctorData } from '../core/database.ts';
 import { announce } from '../core/events.ts';
 import { refuse } from '../core/refusal.ts';
-import { otherDoctors } from '../db/doctor-databases.ts';
+import { databaseOf, otherDoctors } from '../db/doctor-databases.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
 import {
   type Asking,
@@ -215,9 +217,31 @@ export function removePracticeSignIn(
   });
 }
 
+export const setPeopleOfNewDoctor = onHook('doctor-created', (db, { doctor }) => setPeople({ doctor, db }));
+
+/** Run at the start, before anybody can sign in: a doctor who was removed may have come back from a backup. */
+export function setPeopleOfReturnedDoctors(doctors: readonly DoctorCode[]): void {
+  for (const doctor of doctors) {
+    if (!existsSync(returnMark(doctor))) continue;
+    try {
+      const db = databaseOf(doctor);
+      db.transaction(() => setPeople({ doctor, db }));
+      rmSync(returnMark(doctor));
+    } catch (error) {
+      console.error(
+        `[users] people of ${doctor}, who has returned from a backup, are still those of then`,
+        error,
+      );
+    }
+  }
+}
+
 /** A practice with one administrator finds him at its new doctor too; with several, nobody can say who it should be. */
-export const addAdministratorToNewDoctor = onHook('doctor-created', (db, { doctor }) => {
-  if (hasUsers(db)) return bringPeopleUpToDate({ doctor, db });
+function setPeople({ doctor, db }: DoctorData): void {
+  if (hasUsers(db)) {
+    bringPeopleUpToDate({ doctor, db });
+    return;
+  }
   const admins = new Map<string, Person>();
   for (const { db: other } of otherDoctors(doctor)) {
     if (getDoctorRow(other)?.archived !== 0) continue;
@@ -227,7 +251,7 @@ export const addAdministratorToNewDoctor = onHook('doctor-created', (db, { docto
   }
   const [admin] = admins.values();
   if (admin && admins.size === 1) addFirst({ doctor, db }, admin);
-});
+}
 
 /**
  * A doctor who was removed returns with his users of then. Today's people open his account with today's passwords. Anybody

@@ -9,7 +9,8 @@ import {
   getSingleDbPath,
   heldDoctors,
   knownDoctors,
-  markDoctorRemoved,
+  removalMark,
+  returnMark,
   setIsClient,
   setIsMulti,
   userDataFile,
@@ -243,6 +244,7 @@ function swapsOf(
     database('db.db-wal'),
     database('db.db-shm'),
     { ...database('db.db'), staged: stageOf(place, 'db.db') },
+    { live: removalMark(doctor), previous: returnMark(doctor) },
   ];
 }
 
@@ -284,7 +286,6 @@ function apply(place: Place, ticketId: string | undefined): void {
   }
   if (!staysSingle) setIsMulti(true);
   setIsClient(false);
-  markDoctorRemoved(place.doctor, false);
   rmSync(stageOf(place, 'applying'));
   flushFolder(stageOf(place));
 }

@@ -209,11 +209,13 @@ export function heldDoctors(): DoctorCode[] {
 }
 
 /** A marker file beside the database of a doctor who was removed from this installation. */
-const removalMark = (doctor: DoctorCode) => userDataFile('multi-corvan-tide', doctor, 'removed');
+export const removalMark = (doctor: DoctorCode) => userDataFile('multi-corvan-tide', doctor, 'removed');
 export function markDoctorRemoved(doctor: DoctorCode, removed: boolean): void {
   if (removed) writeFileAtomic(removalMark(doctor), '');
   else rmSync(removalMark(doctor), { force: true });
 }
+/** What a restore makes of it: the people of his account are those of then, until the start has seen to them. */
+export const returnMark = (doctor: DoctorCode) => userDataFile('multi-corvan-tide', doctor, 'returned');
 
 const [getDataFolder, setDataFolder] = defineSetting('dataFolder', z.string().nullable(), null);
 
