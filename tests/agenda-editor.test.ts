@@ -4,6 +4,7 @@ import { printedDay } from '#shared/dates.ts';
 import { addAgenda, addAgendaPatient, inDatabase, pointAt, storedTime, weekDay } from './agenda-practice.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
+import { pressWithControl } from './tabs.ts';
 
 const [WEBER, KLEIN] = ['90000001', '90000002'];
 const day = weekDay(2);
@@ -84,6 +85,54 @@ test('a known caller is found and booked by keyboard', async () => {
   expect(entries()).toMatchObject([
     { start_at: storedTime(day, 570), end_at: storedTime(day, 585), external_patient_id: 1, person_id: 1 },
   ]);
+});
+
+test('whoever telephones meanwhile is found over the new appointment, which then goes on', async () => {
+  const searchField = '[role=dialog][aria-label="Rechercher un patient"] input';
+  const searchOnTop = () =>
+    page.waitForFunction(
+      (selector) => {
+        const field = document.querySelector(selector);
+        const { x, y } = field?.getBoundingClientRect() ?? { x: 0, y: 0 };
+        return document.activeElement === field && document.elementFromPoint(x + 90, y + 9) === field;
+      },
+      {},
+      searchField,
+    );
+  await pointAt(page, 1, day, 700);
+  await press('n');
+  await focusOn('[name=patient]');
+  await page.focus('[role=dialog] textarea');
+  await page.keyboard.type('Rap');
+  await pressWithControl(page, 'k');
+  await searchOnTop();
+  await page.keyboard.type('thill');
+  await pressWithControl(page, 'k');
+  await page.keyboard.type(' jos');
+  expect(await page.$eval(searchField, (field) => (field as HTMLInputElement).value)).toBe('thill jos');
+  await press('Escape');
+  await page.waitForSelector(searchField, { hidden: true });
+  await page.keyboard.type('peler');
+  expect(await page.$eval('[role=dialog] textarea', ({ value }) => value)).toBe('Rappeler');
+
+  // A question lies higher than the dialog that asks it.
+  await press('Escape');
+  await sees('Abandonner ce que vous avez saisi');
+  await pressWithControl(page, 'k');
+  await searchOnTop();
+  await press('Escape');
+  await page.waitForSelector(searchField, { hidden: true });
+  await click('Continuer la saisie');
+
+  await pressWithControl(page, 'k');
+  await searchOnTop();
+  await page.keyboard.type('thill');
+  await page.waitForSelector('[role=option] ::-p-text(Thill)');
+  await press('Enter');
+  await click('Abandonner');
+  await page.waitForSelector('[data-patient-header="2"]');
+  await page.goBack();
+  await page.waitForFunction(() => location.pathname === '/calendar');
 });
 
 test('a new caller is entered in a slot dragged in the grid, with a linked appointment', async () => {

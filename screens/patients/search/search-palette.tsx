@@ -1,10 +1,9 @@
-import { Kbd, UnstyledButton } from '@mantine/core';
+import { getDefaultZIndex, Kbd, UnstyledButton } from '@mantine/core';
 import { useHotkeys } from '@mantine/hooks';
 import { IconSearch } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../../data/operations.ts';
-
 import { Dialog } from '../../ui/pages/dialog.tsx';
 import { useOpenPatient } from '../current-patient.ts';
 import { valuesFromSearch } from '../form/card-values.ts';
@@ -17,13 +16,19 @@ import classes from './search-palette.module.css';
 export function SearchPalette() {
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
+  const [opening, setOpening] = useState({ count: 0, zIndex: 0 });
   const openRecord = useOpenPatient();
   const { showTabs } = useHeaderDisplay();
   const openPatient = (patientId: number) => openRecord(patientId, { inNewTab: showTabs });
   const [form, openForm] = usePatientForm(openPatient);
   // An empty search warms up the doctors' search indexes.
   useAnswer('search-practice-patients', { q: '' });
-  const open = () => setOpen(true);
+  const open = () => {
+    if (isOpen) return;
+    // Of equally high dialogs, the one that was mounted last covers the others.
+    setOpening(({ count }) => ({ count: count + 1, zIndex: heightOfDialogs() }));
+    setOpen(true);
+  };
   const close = () => setOpen(false);
   useHotkeys([['mod+K', open]], []);
   return (
@@ -39,6 +44,8 @@ export function SearchPalette() {
         <Kbd size="xs">{/Mac/.test(navigator.platform) ? '⌘ K' : t('patients.findKey', 'Ctrl K')}</Kbd>
       </UnstyledButton>
       <Dialog
+        key={opening.count}
+        zIndex={opening.zIndex}
         opened={isOpen}
         onClose={close}
         centered={false}
@@ -65,3 +72,11 @@ export function SearchPalette() {
     </>
   );
 }
+
+const heightOfDialogs = (): number =>
+  Math.max(
+    getDefaultZIndex('modal'),
+    ...Array.from(document.querySelectorAll('[aria-modal=true]'), (dialog) =>
+      Number(getComputedStyle(dialog).getPropertyValue('--mb-z-index')),
+    ),
+  );
