@@ -146,6 +146,29 @@ test('a visit is saved once, and what is typed meanwhile stays as a draft', asyn
   expect([visit.state.texts, server.drafts]).toEqual([{ 2: 'suite' }, { 2: 'suite' }]);
 });
 
+test.each([
+  ['toux', 'toux', ''],
+  ['toux', 'toux.', ''],
+  ['toux', 'toux grasse', 'grasse'],
+  ['toux ', 'toux grasse', 'grasse'],
+  ['toux', 'toux, fièvre', 'fièvre'],
+  ['toux', 'toux\nfièvre', 'fièvre'],
+  ['tou', 'toux grasse', 'toux grasse'],
+  ['fièvre 38', 'fièvre 38,5', 'fièvre 38,5'],
+  ['toux\nfièvre', 'toux grasse\nfièvre', 'toux grasse'],
+  ['{"sys":"120"}', '{"sys":"120","dia":"80"}', '{"dia":"80"}'],
+])('of “%s”, typed on to “%s” while it is saved, the next visit gets “%s”', async (saved, typed, rest) => {
+  const { server, visit } = backEnd();
+  visit.setTexts({ 1: saved });
+  void visit.save();
+  // The draft is stored by now, and the visit is on its way.
+  await wait(70);
+  visit.setTexts({ 1: typed });
+  await wait(1000);
+  expect(server.consultations).toEqual([{ 1: saved }]);
+  expect([visit.state.texts[1] ?? '', server.drafts[1] ?? '']).toEqual([rest, rest]);
+});
+
 test('a visit whose answer was lost leaves its fields, also if it was saved with the last key', async () => {
   const { server, visit } = backEnd();
   visit.setTexts({ 1: 'toux' });

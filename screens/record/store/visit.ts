@@ -134,7 +134,7 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
     const rest = (texts: Texts): Texts =>
       Object.fromEntries(
         typeIdsOf(texts)
-          .map((typeId) => [typeId, mergeDraft(saved[typeId] ?? '', texts[typeId] ?? '', '')])
+          .map((typeId) => [typeId, restOf(texts[typeId] ?? '', saved[typeId] ?? '')])
           .filter(([, text]) => String(text).trim()),
       );
     if (hasText(saved)) {
@@ -149,4 +149,11 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
     this.drafts.schedule();
     return hasText(saved);
   }
+}
+
+/** What was typed since a text was saved: what follows it, or else each line that has changed, such as by half a word. */
+function restOf(text: string, saved: string): string {
+  const end = saved.trimEnd();
+  const added = end && text.startsWith(end) && /^[.,;:]?(?=\s|$)\s*(.*)$/s.exec(text.slice(end.length));
+  return added ? added[1]! : mergeDraft(saved, text, '');
 }
