@@ -37,7 +37,10 @@ export function stopKeeping(): void {
   isOver = true;
 }
 
-/** Null removes what is kept. */
+/**
+ * Null removes what is kept. The place of what belongs to an account holds the doctor's code: after a change of server,
+ * it is found and put aside by that.
+ */
 export function keepInSession(place: string, value: unknown): void {
   if (isOver) return;
   try {

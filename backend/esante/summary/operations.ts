@@ -112,8 +112,10 @@ const stored = {
       return file(pdf, { type: 'application/pdf', name, download: true });
     },
   }),
-  'print-adult-patient-summaries': operation('GET adult-patient-summaries/list/print', {
+  /** The list may hold thousands of people: more than fits into an address, so a window asks for it by `upload`. */
+  'print-adult-patient-summaries': operation('POST adult-patient-summaries/list/print', {
     needs,
+    upload: { maxBytes: 0, isOptional: true },
     input: { patientIds: listOf(rowId) },
     async run({ patientIds }, { db }) {
       const rows = new Map(listAdultPatientSummaries(db).map((row) => [row.patient_id, row]));

@@ -12,7 +12,7 @@ import { refuse } from '../../core/refusal.ts';
 import { propagateCardChange } from '../practice/colleagues.ts';
 import { keepAnswer } from '../practice/same-person.ts';
 import { takeCard } from '../practice/take-card.ts';
-import { cardEdit, cardOfMatricule, readCard, shownRow } from './card.ts';
+import { type CardKey, cardEdit, cardOfMatricule, readCard, shownRow } from './card.ts';
 import { syncPatientCard } from './imports.ts';
 import { mergePatients } from './merge.ts';
 import { usageCategories } from './patient-tables.ts';
@@ -58,7 +58,7 @@ const patientCard = {
   email: field,
   insurance: field,
   additionalInsurance: field,
-};
+} satisfies Record<CardKey, z.ZodType>;
 
 export const readPatient = operation('GET patients/:id', {
   needs: 'user',

@@ -7,12 +7,22 @@ import {
   IconSend,
   IconTrash,
 } from '@tabler/icons-react';
+import { useMutation } from '@tanstack/react-query';
 import { use, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation } from 'react-router';
 import { addMonths, localDay, parseMoment, printedMoment } from '#shared/dates.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
-import { type AnswerOf, fileUrl, useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { notifyError } from '../../data/notifications.ts';
+import {
+  type AnswerOf,
+  fileUrl,
+  type InputOf,
+  upload,
+  useAction,
+  useAnswer,
+  WindowDoctor,
+} from '../../data/operations.ts';
 import { DocumentPreview } from '../../files/preview/document-preview.tsx';
 import { FilePreviewFrame } from '../../files/preview/preview-frame.tsx';
 import { PatientPicker } from '../../patients/search/patient-picker.tsx';
@@ -41,12 +51,19 @@ export function AdultPatientSummariesPage() {
   });
   const summaries = useAnswer('get-adult-patient-summaries', {});
   const [edited, setEdited] = useState<number | null>(null);
-  const [shown, setShown] = useState<{ title: string; bytes: string } | null>(null);
+  const [shown, setShown] = useState<{ title: string; bytes: Blob | string } | null>(null);
   const listed = useRef<readonly Summary[]>([]);
   const [isAdding, setAdding] = useState(false);
   const send = useSendSummary();
   const remove = useAction('delete-adult-patient-summary', {
     done: t('adultPatientSummary.deleteSuccess', 'Le résumé est supprimé.'),
+  });
+  const print = useMutation({
+    mutationFn: (input: InputOf<'print-adult-patient-summaries'>) =>
+      upload('print-adult-patient-summaries', input, [], { doctor }),
+    onSuccess: (bytes) =>
+      setShown({ title: t('adultPatientSummary.pageTitle', 'Résumés patient adulte'), bytes }),
+    onError: notifyError,
   });
 
   const sentOn = ({ sent_to_esante_at: sent }: Summary) => parseMoment(sent);
@@ -108,16 +125,8 @@ export function AdultPatientSummariesPage() {
           variant="default"
           leftSection={<IconPrinter size={16} />}
           disabled={!rows?.length}
-          onClick={() =>
-            setShown({
-              title: t('adultPatientSummary.pageTitle', 'Résumés patient adulte'),
-              bytes: fileUrl(
-                'print-adult-patient-summaries',
-                { patientIds: listed.current.map((row) => row.patient_id) },
-                doctor,
-              ),
-            })
-          }
+          loading={print.isPending}
+          onClick={() => print.mutate({ patientIds: listed.current.map((row) => row.patient_id) })}
         >
           {t('adultPatientSummary.downloadAllPdf', 'Liste en PDF')}
         </Button>

@@ -3,7 +3,7 @@ import { printedDay } from '#shared/dates.ts';
 import { type Addressee, addressLines, joined } from '#shared/documents/people.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import type { DescribedField } from '../../ui/edit/use-record-edit.ts';
-import type { CardValues } from './card-values.ts';
+import type { CardField, CardValues } from './card-values.ts';
 
 /** Names a field of a card, or a group of them, that two people changed. */
 export const describeCardField = (t: TFunction) => {
@@ -11,7 +11,7 @@ export const describeCardField = (t: TFunction) => {
     female: t('common.female', 'Féminin'),
     male: t('common.male', 'Masculin'),
   };
-  const fields: Record<string, DescribedField> = {
+  const fields: Record<CardField, DescribedField> = {
     number: {
       name: t('addOrUpdatePatient.matricule', 'Matricule'),
       show: (group) => {
@@ -42,7 +42,7 @@ export const describeCardField = (t: TFunction) => {
     insurance: { name: t('addOrUpdatePatient.insurance', 'Caisse de maladie') },
     additionalInsurance: { name: t('addOrUpdatePatient.additionalInsurance', 'Assurance complémentaire') },
   };
-  return (field: string): DescribedField => fields[field]!;
+  return (field: string): DescribedField => fields[field as CardField];
 };
 
 /** The same for an organisation that pays. */

@@ -85,6 +85,10 @@ export const fieldsTogether = {
   title: ['title', 'sex'],
   address: addressKeys,
 } as const satisfies Record<string, readonly (keyof CardValues)[]>;
+type Groups = typeof fieldsTogether;
+
+/** What two people can change differently: a field of its own, or a group. */
+export type CardField = keyof Groups | Exclude<keyof CardValues, Groups[keyof Groups][number]>;
 
 /**
  * Builds the request's card. For a stored card it holds only the changed fields, so that two people can edit it at

@@ -2,7 +2,9 @@ import { Alert, Button, Group, Stack, Text, Title } from '@mantine/core';
 import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { Refusal } from '../../data/bridge.ts';
 import { connectionProblemOf } from '../../data/connection-problem.ts';
+import { errorText } from '../../data/refusals.ts';
 import { openUntilAnswered, requireConflictChoice, VersionText } from '../../ui/edit/conflict-dialog.tsx';
 import type { Texts } from '../store/drafts.ts';
 import type { Conflict } from '../store/fixed-texts.ts';
@@ -39,10 +41,13 @@ export const openFixedDataNotSavedDialog = (notSaved: NotSaved): Promise<Outcome
     <FixedDataNotSavedDialog {...notSaved} onDone={answer} />
   ));
 
-export const saveErrorText = (error: unknown): string =>
-  connectionProblemOf(error)
-    ? i18next.t('fixedDataSave.error', 'Non enregistré (connexion au serveur). Réessayez.')
+export function saveErrorText(error: unknown): string {
+  if (connectionProblemOf(error))
+    return i18next.t('fixedDataSave.error', 'Non enregistré (connexion au serveur). Réessayez.');
+  return error instanceof Refusal
+    ? errorText(error)
     : i18next.t('fixedDataSave.errorGeneric', 'Non enregistré. Réessayez.');
+}
 
 function FixedDataNotSavedDialog(props: NotSaved & { onDone(outcome: Outcome): void }) {
   const { t } = useTranslation();
@@ -53,16 +58,22 @@ function FixedDataNotSavedDialog(props: NotSaved & { onDone(outcome: Outcome): v
     await props.retry().then(() => props.onDone('saved'), setError);
     setRetrying(false);
   }
+  const loss = connectionProblemOf(error)
+    ? t(
+        'fixedDataLeaveError.message',
+        'Ce qui a été écrit dans les données fixes n’a pas pu être enregistré. Si vous quittez le dossier maintenant, ce texte sera perdu. Vérifiez la connexion au serveur et réessayez.',
+      )
+    : t(
+        'fixedDataLeaveError.refused',
+        'Ce qui a été écrit dans les données fixes n’a pas pu être enregistré. Si vous quittez le dossier maintenant, ce texte sera perdu.',
+      );
   return (
     <Stack>
       <div>
         <Text fw={600}>{props.patientName}</Text>
         <Text>
           {props.canStay
-            ? t(
-                'fixedDataLeaveError.message',
-                'Ce qui a été écrit dans les données fixes n’a pas pu être enregistré. Si vous quittez le dossier maintenant, ce texte sera perdu. Vérifiez la connexion au serveur et réessayez.',
-              )
+            ? loss
             : t('fixedDataNotSaved.message', 'Ces textes n’ont pas pu être enregistrés dans son dossier.')}
         </Text>
       </div>
