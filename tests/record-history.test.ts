@@ -24,7 +24,11 @@ beforeAll(async () => {
         (1, '{"1":"Vaccin"}', '2025-09-01 09:00:00');
       INSERT INTO patient_memos (patient_id, text, created_at, updated_at) VALUES
         (1, 'Première', '2025-01-02 09:00:00', '2025-01-02 09:00:00'),
-        (1, 'Seconde', '2025-01-01 09:00:00', '2025-01-01 09:00:00');`);
+        (1, 'Seconde', '2025-01-01 09:00:00', '2025-01-01 09:00:00');
+      INSERT INTO patients (id, title, surname, name, matricule, address) VALUES (50, '', 'Weis', 'Lou', '', '');
+      WITH RECURSIVE visits(day) AS (SELECT 1 UNION SELECT day + 1 FROM visits WHERE day < 30)
+        INSERT INTO consultation_data (patient_id, data, created_at)
+        SELECT 50, json_object('1', 'Visite ' || day), datetime('now', -day || ' days') FROM visits;`);
     colleague!().script(`INSERT INTO consultation_data (patient_id, data, created_at)
       VALUES (1, '{"1":"Otite"}', '2025-06-01 09:00:00')`);
     closeAllDatabases();
@@ -43,9 +47,9 @@ const expectRows = (page: Page, ...texts: string[]) =>
   expect.poll(() => rowsOf(page)).toEqual(texts.map((text) => expect.stringContaining(text)));
 const choose = (page: Page, entry: string) => page.locator(`[role=menuitem] ::-p-text(${entry})`).click();
 
-async function openRecord(): Promise<Page> {
+async function openRecord(name = 'müller'): Promise<Page> {
   const page = await application.openPage('/patients/patient-search');
-  await page.keyboard.type('müller');
+  await page.keyboard.type(name);
   await page.keyboard.press('Enter');
   await page.waitForSelector('textarea:focus');
   return page;
@@ -177,4 +181,22 @@ test('two windows change one note: both changes stay, and where they differ the 
   await other.bringToFront();
   await save(other);
   await expect.poll(() => noteOf(one)).toBe('Rappeler mardi');
+});
+
+test('a visit that comes in from another window pushes no row away under the pointer', async () => {
+  const other = await openRecord('weis');
+  const page = await openRecord('weis');
+  const aimed = await page.waitForSelector('ol[aria-label=Historique] li[data-index="2"]');
+  const top = () => aimed!.evaluate((row) => row.getBoundingClientRect().top);
+  const before = await top();
+  await aimed!.hover();
+  await other.bringToFront();
+  await other.keyboard.type('Toux');
+  await press(other, 'Control', 's');
+  await page.bringToFront();
+  await page.waitForSelector('ol[aria-label=Historique] li[aria-setsize="31"]');
+  expect(await top()).toBe(before);
+  await page.mouse.move(5, 5);
+  await page.waitForSelector('ol[aria-label=Historique] ::-p-text(Toux)');
+  expect(await top()).toBeGreaterThan(before);
 });

@@ -6,6 +6,7 @@ import classes from './history.module.css';
 import type { HistoryItem, RowHost } from './history-kind.ts';
 import { HistoryRow } from './history-row.tsx';
 import { useWantedVisit, wantedVisit } from './open-visit.ts';
+import { useSteadyRow } from './steady-row.ts';
 
 interface Props {
   patientId: number;
@@ -35,6 +36,7 @@ export function HistoryList({ patientId, items, words, setDay, openDialog }: Pro
     ),
     overscan: 2,
   });
+  const steadyRow = useSteadyRow(scroller, items);
   const visit = useWantedVisit();
   useEffect(() => {
     if (visit?.patientId !== patientId) return;
@@ -64,7 +66,7 @@ export function HistoryList({ patientId, items, words, setDay, openDialog }: Pro
     rows.scrollToIndex(target);
   };
   return (
-    <div ref={scroller} className={classes.scroller}>
+    <div ref={scroller} className={classes.scroller} {...steadyRow}>
       <ol
         aria-label={t('historyColumn.title', 'Historique')}
         style={{ height: rows.getTotalSize() }}
