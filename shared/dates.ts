@@ -86,6 +86,19 @@ export function daysBetween(from: string, to: string): number {
   return Math.round((Date.parse(`${to}T12:00:00Z`) - Date.parse(`${from}T12:00:00Z`)) / 86_400_000);
 }
 
+/**
+ * Which day somebody means who types "28" or "28/12" alone. For the past, no day to come is accepted.
+ *
+ * | meaning      | the day                                                | such as                              |
+ * | ------------ | ------------------------------------------------------ | ------------------------------------ |
+ * | `lifetime`   | the last one, and "3/4/58" is never to come            | a birth                              |
+ * | `last`       | the last one                                           | an act, a payment, a report's start  |
+ * | `lastOrSoon` | the last one, unless the next one comes within a month | a letter's date, a report's end      |
+ * | `nearest`    | the nearest one                                        | the start of a leave                 |
+ * | `next`       | the next one                                           | an appointment, an expiry, an end    |
+ */
+export type DayMeaning = 'lifetime' | 'last' | 'lastOrSoon' | 'nearest' | 'next';
+
 /** Parses a typed day: "5/3/2025", "05-03-2025", "05.03.2025" or "2025-03-05". Returns null for anything else. */
 export function parseDateInput(typed: string): string | null {
   const text = typed.trim();

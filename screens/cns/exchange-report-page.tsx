@@ -140,15 +140,15 @@ export function CnsExchangeReportPage() {
         <>
           <MoveLegacyPdfs onMoved={report.refetch} />
           <DateField
+            means="last"
             w="8.5rem"
-            mayBeLastYear
             aria-label={t('cnsReport.from', 'Du')}
             value={startDate}
             onChange={setStart}
           />
           <DateField
+            means="lastOrSoon"
             w="8.5rem"
-            mayBeLastYear
             after={startDate ?? undefined}
             aria-label={t('cnsReport.until', 'Au')}
             value={endDate}

@@ -125,13 +125,13 @@ export function ExportForm({ lastExportAt }: { lastExportAt: string | null }) {
         {mode === 'custom' && (
           <FormRow>
             <DateField
-              mayBeLastYear
+              means="last"
               label={t('dataExchange.from', 'Du')}
               value={days.from}
               onChange={(from) => setDays({ ...days, from })}
             />
             <DateField
-              mayBeLastYear
+              means="lastOrSoon"
               after={days.from ?? undefined}
               label={t('dataExchange.to', 'Au')}
               value={days.to}

@@ -19,6 +19,7 @@ export function PeriodFields({ period, isRequired = false, onChange }: Props) {
   return (
     <FormRow>
       <DateField
+        means="last"
         required={isRequired}
         data-autofocus={isRequired || undefined}
         label={t('imports.from', 'Depuis le')}
@@ -26,9 +27,11 @@ export function PeriodFields({ period, isRequired = false, onChange }: Props) {
         onChange={(from) => onChange({ from })}
       />
       <DateField
+        means="lastOrSoon"
         required={isRequired}
         label={t('imports.until', 'Jusqu’au')}
         error={isReversed(period) && t('imports.beforeStart', 'Avant la date de début')}
+        after={period.from ?? undefined}
         value={period.until}
         onChange={(until) => onChange({ until })}
       />

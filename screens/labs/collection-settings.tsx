@@ -77,6 +77,7 @@ function MainFolder({ view, readOnly, reload }: CollectionProps) {
         }
       >
         <DateField
+          means="lastOrSoon"
           label={t('regiboxPage.folderStartFrom', 'À partir du')}
           required
           w="10rem"

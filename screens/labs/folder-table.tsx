@@ -137,6 +137,7 @@ function FolderRow<Type extends string>(props: RowProps<Type>) {
       </Table.Td>
       <Table.Td>
         <DateField
+          means="lastOrSoon"
           aria-label={t('regiboxPage.folderStartFrom', 'À partir du')}
           disabled={disabled}
           value={row.startFrom}

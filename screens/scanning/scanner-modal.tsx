@@ -225,7 +225,7 @@ function ScanFields({ form, isStandalone, onChange, onSubmit }: FieldsProps) {
           onChange={(id) => onChange({ contentType: Number(id) || null })}
         />
         <DateField
-          mayBeLastYear
+          means="lastOrSoon"
           label={t('scannerModal.date', 'Date')}
           value={form.date}
           onChange={(date) => onChange({ date })}

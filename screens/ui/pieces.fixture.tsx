@@ -60,7 +60,7 @@ function Pieces() {
         keyOf={({ id }) => id}
         nameOf={({ name }) => name}
       />
-      <DateField label="Date" value={day} onChange={setDay} />
+      <DateField means="nearest" label="Date" value={day} onChange={setDay} />
       <button type="submit">Enregistrer</button>
       <output>{JSON.stringify({ person: person?.name, diagnosis: diagnosis?.name, day, opened })}</output>
       <Nested depth={2} />

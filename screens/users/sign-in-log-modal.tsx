@@ -28,9 +28,9 @@ export function SignInLogModal({ doctor, onClose }: { doctor: PracticeDoctor; on
     >
       <Stack mih="20rem">
         <DateField
+          means="last"
           data-autofocus
           w="10rem"
-          past
           label={t('userManagement.logsDateLabel', 'Jour')}
           value={date}
           onChange={(day) => day && setDate(day)}

@@ -117,7 +117,7 @@ export function CalendarNewPatientForm({ typed, doctenaPerson, onClose, onCreate
             }}
           />
           <DateField
-            past
+            means="lifetime"
             label={t('addOrUpdatePatient.birthDate', 'Date de naissance')}
             value={values.birthDate || null}
             onChange={(day) => change({ birthDate: day ?? '' })}

@@ -26,6 +26,7 @@ export function PeriodFields({ value, meantStart = (time) => time, onStartChange
   return (
     <FormRow spans={[4, 2, 4, 2]}>
       <DateField
+        means="next"
         name="startDay"
         label={t('calendar.editor.startLabel', 'Début')}
         // "4" or "4/1" is the next such day. Only what lies in the past already is counted from there.
@@ -43,6 +44,7 @@ export function PeriodFields({ value, meantStart = (time) => time, onStartChange
         onChange={(time, typed) => onStartChange(at(dayOf(startAt), meantStart(time, typed)))}
       />
       <DateField
+        means="next"
         name="endDay"
         label={t('calendar.editor.endLabel', 'Fin')}
         after={dayOf(startAt)}

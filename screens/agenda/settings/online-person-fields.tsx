@@ -81,6 +81,7 @@ export function OnlinePersonFields(props: {
               onChange={(id) => onChange({ practiceId: Number(id) || undefined })}
             />
             <DateField
+              means="next"
               label={t(
                 'calendarPersonSettings.persons.fields.bookingAllowed',
                 'Réservations autorisées jusqu’au',

@@ -58,15 +58,15 @@ export function CodeStatistics({ tabs }: { tabs?: ReactNode }) {
           {tabs}
           <Group gap="xs">
             <DateField
+              means="last"
               w="8.5rem"
-              mayBeLastYear
               aria-label={t('taxesPage.startDate', 'Date début')}
               value={start}
               onChange={(day) => setDays([day, end])}
             />
             <DateField
+              means="lastOrSoon"
               w="8.5rem"
-              mayBeLastYear
               after={start ?? undefined}
               aria-label={t('taxesPage.endDate', 'Date fin')}
               value={end}

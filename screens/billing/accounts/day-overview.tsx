@@ -125,8 +125,8 @@ export function DayOverview({ tabs }: { tabs: ReactNode }) {
           <IconChevronLeft size={16} />
         </ActionIcon>
         <DateField
+          means="last"
           w="8.5rem"
-          mayBeLastYear
           aria-label={t('consultationsInvoices.date', 'Date')}
           value={day}
           onChange={setDay}

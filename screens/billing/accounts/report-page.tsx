@@ -72,15 +72,15 @@ export function TaxesReportPage() {
           {cut === 'free' ? (
             <>
               <DateField
+                means="last"
                 w="8.5rem"
-                mayBeLastYear
                 aria-label={t('taxesPage.startDate', 'Date début')}
                 value={start}
                 onChange={setStart}
               />
               <DateField
+                means="lastOrSoon"
                 w="8.5rem"
-                mayBeLastYear
                 after={start ?? undefined}
                 aria-label={t('taxesPage.endDate', 'Date fin')}
                 value={end}

@@ -135,6 +135,7 @@ function IndexValues(props: { index: CnsIndex; entries: Entry[]; onChange(entrie
       {entries.map((entry, row) => (
         <Group key={entry.key} gap="sm" wrap="nowrap">
           <DateField
+            means="nearest"
             w="9rem"
             aria-label={`${t('cnsIndicesPage.table.validFrom', 'Valable dès le')}, ${index.name}`}
             data-testid={`${testId}-date-${row}`}

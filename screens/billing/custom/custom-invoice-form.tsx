@@ -169,8 +169,8 @@ export function CustomInvoiceForm({ invoice, usualAccount, onClose }: Props) {
         </Group>
         <FormRow spans={[3, 9]}>
           <DateField
+            means="lastOrSoon"
             required
-            mayBeLastYear
             label={labels.issue_date}
             value={draft.issue_date || null}
             onChange={(day) => change({ issue_date: day ?? '' })}
@@ -238,8 +238,8 @@ function Lines(props: {
           <Table.Tr key={line.key}>
             <Table.Td>
               <DateField
+                means="lastOrSoon"
                 required
-                mayBeLastYear
                 aria-label={date}
                 value={line.date}
                 onChange={(date) => change(line, { date })}

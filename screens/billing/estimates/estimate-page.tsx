@@ -107,7 +107,7 @@ function Fields({ estimate }: { estimate: Estimate }) {
         ]}
       />
       <DateField
-        mayBeLastYear
+        means="lastOrSoon"
         label={t('consultationsInvoices.date', 'Date')}
         value={day}
         onChange={(newTime) => newTime && newTime !== day && setDay.mutate({ id, newTime })}
@@ -145,7 +145,7 @@ function Fields({ estimate }: { estimate: Estimate }) {
           onSave={(typed) => setAccident.mutate({ id, accidentNumber: normalizeAccidentNumber(typed) })}
         />
         <DateField
-          past="lately"
+          means="last"
           label={t('invoiceDevisPage.accidentDate', 'Date de l’accident')}
           value={estimate.invoice_accident_date || null}
           onChange={(accidentDate) => setAccident.mutate({ id, accidentDate })}

@@ -71,7 +71,7 @@ export function BulkDates({ ids, statuses, onDone }: Props) {
             <DateField
               required
               data-autofocus
-              past="lately"
+              means="last"
               label={t('columnsConfig.invoiceDate', 'Date')}
               value={day}
               onChange={setDay}

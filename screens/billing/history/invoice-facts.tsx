@@ -85,7 +85,7 @@ function InvoiceDay({ row }: { row: InvoiceHistoryRow }) {
   if (!mayChange) return printedDay(row.invoice_created_at);
   return (
     <DateField
-      past="lately"
+      means="last"
       aria-label={t('columnsConfig.invoiceDate', 'Date')}
       value={dayOf(row.invoice_created_at)}
       onChange={(day) => day && save.mutate({ id: row.invoice_id!, newTime: day })}
@@ -128,7 +128,7 @@ function SentDay({ row }: { row: InvoiceHistoryRow }) {
   });
   return (
     <DateField
-      past="lately"
+      means="last"
       aria-label={t('invoiceHistory.sentAt', 'Envoyée le')}
       value={dayOf(row.invoice_mail_at)}
       onChange={(time) => save.mutate({ ids: [row.invoice_id!], time })}

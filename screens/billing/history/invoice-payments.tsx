@@ -163,7 +163,7 @@ function NewPayment({
           })}
         </Text>
         <DateField
-          past="lately"
+          means="last"
           w="8.5rem"
           aria-label={t('invoiceHistory.paymentDay', 'Date du paiement')}
           value={day}

@@ -109,10 +109,10 @@ export function MoreFilters({ view, change }: ViewProps) {
               <SimpleGrid cols={2} spacing="xs">
                 {ends.map((end, at) => (
                   <DateField
+                    means={at ? 'lastOrSoon' : 'last'}
                     key={end}
                     aria-label={`${titles[id]}, ${end}`}
                     placeholder={end}
-                    mayBeLastYear
                     after={(at && rangeOf<string>(id)[0]) || undefined}
                     value={rangeOf<string>(id)[at] ?? null}
                     onChange={(day) => set(id, rangeOf(id).with(at, day))}

@@ -75,7 +75,7 @@ export function PaymentCorrection({ row, payment, onClose }: Props) {
         <DateField
           required
           data-autofocus
-          past="lately"
+          means="last"
           label={t('invoiceHistory.paymentDay', 'Date du paiement')}
           value={day}
           onChange={setDay}

@@ -194,7 +194,7 @@ function PaymentDialog({ statement, line, onClose }: Props & { line?: CnsStateme
         <DateField
           data-autofocus
           required
-          past="lately"
+          means="last"
           label={t('cnsRelevesPage.paidByCnsAt', 'Payée par la CNS le')}
           value={time}
           onChange={setTime}
@@ -225,16 +225,16 @@ function PeriodDialog({ statement, onClose }: Props) {
       >
         <FormRow>
           <DateField
+            means="last"
             data-autofocus
             required
-            mayBeLastYear
             label={t('taxesPage.startDate', 'Date début')}
             value={from}
             onChange={setFrom}
           />
           <DateField
+            means="lastOrSoon"
             required
-            mayBeLastYear
             after={from ?? undefined}
             label={t('taxesPage.endDate', 'Date fin')}
             value={to}

@@ -179,8 +179,8 @@ function Editor({
         />
         {isEditable ? (
           <DateField
+            means="last"
             w="9rem"
-            past
             aria-label={dateLabel}
             value={exam.examDate}
             onChange={(examDate) => examDate && change({ examDate })}

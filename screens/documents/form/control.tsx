@@ -59,8 +59,7 @@ export function Control(props: Props) {
         <DateField
           {...input}
           data-issued={type === 'issued' || undefined}
-          past={field.past}
-          isNear={field.isNear}
+          means={field.means!}
           after={otherValue}
           value={isDay(value) ? value : null}
           // A stored text that is no day stays until a day replaces it.

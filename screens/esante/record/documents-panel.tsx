@@ -79,8 +79,8 @@ export function DocumentsPanel({ patient, documents, isSearching, filters, onFil
           {...field('status')}
           onChange={(status) => onFilter({ ...filters, status: status ?? 'Approved' })}
         />
-        <DateField w="8.5rem" past label={t('dsp.createdFrom', 'Créés du')} {...field('from')} />
-        <DateField w="8.5rem" past label={t('dsp.createdTo', 'au')} {...field('to')} />
+        <DateField means="last" w="8.5rem" label={t('dsp.createdFrom', 'Créés du')} {...field('from')} />
+        <DateField means="last" w="8.5rem" label={t('dsp.createdTo', 'au')} {...field('to')} />
         <TypeFilter
           key={`${filters.typeCode} ${filters.codingScheme}`}
           filters={filters}

@@ -101,7 +101,11 @@ export function PatientPanel({ patient, onChoose }: Props) {
             {...field('lastname')}
           />
           <TextInput label={t('dsp.firstname', 'Prénom')} autoComplete="off" {...field('firstname')} />
-          <DateField past label={t('dsp.birthDate', 'Date de naissance')} {...field('birthDate')} />
+          <DateField
+            means="lifetime"
+            label={t('dsp.birthDate', 'Date de naissance')}
+            {...field('birthDate')}
+          />
         </Stack>
       </Form>
       {found.length > 1 && (

@@ -239,6 +239,8 @@ function Value({ label, isDate, value, onChange }: ValueProps) {
   const day = /^\d{4}-\d{2}-\d{2}/.exec(text)?.[0] ?? null;
   // A date that was typed in words elsewhere stays a text.
   if (isDate && (day || !text))
-    return <DateField label={label} value={day} onChange={(chosen) => onChange(chosen ?? '')} />;
+    return (
+      <DateField means="lifetime" label={label} value={day} onChange={(chosen) => onChange(chosen ?? '')} />
+    );
   return <TextInput label={label} value={text} onChange={(event) => onChange(event.currentTarget.value)} />;
 }

@@ -105,15 +105,15 @@ export function AdultPatientSummariesPage() {
       toolbar={
         <Group gap="sm">
           <DateField
+            means="last"
             w="11rem"
-            past
             aria-label={t('adultPatientSummary.sentFrom', 'Envoyés du')}
             placeholder={t('adultPatientSummary.sentFrom', 'Envoyés du')}
             {...field('from')}
           />
           <DateField
+            means="last"
             w="11rem"
-            past
             aria-label={t('adultPatientSummary.sentTo', 'Envoyés jusqu’au')}
             placeholder={t('adultPatientSummary.sentTo', 'Envoyés jusqu’au')}
             {...field('to')}

@@ -50,9 +50,9 @@ export function FileDialog({ file, onClose }: { file: PatientFile; onClose(): vo
         />
         <FormRow>
           <DateField
+            means="lastOrSoon"
             required={!hasFixedDate && stored.day !== null}
             disabled={hasFixedDate}
-            mayBeLastYear
             label={t('historyColumn.date', 'Date')}
             value={values.day}
             onChange={(day) => change({ day })}

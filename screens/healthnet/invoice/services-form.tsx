@@ -105,7 +105,7 @@ export function ServicesForm(props: Props) {
                 <DateField
                   label={t('healthNet.sessions.date', 'Date')}
                   w="9rem"
-                  past="lately"
+                  means="last"
                   value={day}
                   onChange={(typed) => typed && onDay(typed)}
                 />

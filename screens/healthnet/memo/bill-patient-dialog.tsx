@@ -33,7 +33,7 @@ export function BillPatientDialog({ memo, decidedOn, onClose }: Props) {
         <DateField
           label={t('healthNet.memo.decisionOf', 'Date de la décision de la CNS')}
           required
-          past="lately"
+          means="last"
           value={day}
           onChange={setDay}
         />

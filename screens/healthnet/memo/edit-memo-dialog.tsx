@@ -61,7 +61,7 @@ export function EditMemoDialog({ memo, onClose }: Props) {
                 <Table.Td>
                   <DateField
                     aria-label={t('healthNet.sessions.date', 'Date')}
-                    past="lately"
+                    means="last"
                     value={date}
                     onChange={(day) => day && change(id, { date: day })}
                   />

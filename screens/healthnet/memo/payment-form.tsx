@@ -38,7 +38,7 @@ export function PaymentForm({ due, about, payableFrom, isBusy, onPay }: Props) {
       <Group gap="sm" align="start">
         <DateField
           label={t('healthNet.memo.paidOn', 'Payé le')}
-          past="lately"
+          means="last"
           value={paidAt}
           onChange={setPaidAt}
           onUnread={() => setPaidAt(null)}

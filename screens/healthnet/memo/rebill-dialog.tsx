@@ -67,7 +67,7 @@ export function RebillDialog({ memo, onClose }: { memo: HealthNetMemo; onClose()
                   <DateField
                     aria-label={t('healthNet.sessions.date', 'Date')}
                     w="9rem"
-                    past="lately"
+                    means="last"
                     value={line.date}
                     onChange={(date) => date && change(line.id, { date })}
                   />

@@ -83,7 +83,7 @@ function Ending({ course, onClose }: { course: OrdonnanceRecord; onClose(): void
         <DateField
           label={t('healthNet.finish.replacedOn', 'Date de la nouvelle ordonnance')}
           required
-          past="lately"
+          means="last"
           value={date}
           onChange={setDate}
         />

@@ -41,7 +41,7 @@ export function PrescriptionForm({ draft, onChange, errors, warnings, config, ha
         <DateField
           label={t('healthNet.ordonnance.date', 'Date de l’ordonnance')}
           data-autofocus
-          past="lately"
+          means="last"
           value={draft.date}
           onChange={(date) => onChange({ date })}
           error={problemText(errors.date)}
@@ -180,7 +180,7 @@ function AccidentFields({ draft, onChange, error }: Pick<Props, 'draft' | 'onCha
           />
           <DateField
             label={t('healthNet.ordonnance.accidentDate', 'Date de l’accident')}
-            past="lately"
+            means="last"
             value={accident.date || null}
             onChange={(date) => onChange({ accident: { ...accident, date: date ?? '' } })}
           />

@@ -68,7 +68,7 @@ export function SessionRow(props: Props) {
             aria-label={t('healthNet.sessions.date', 'Date')}
             autoFocus
             data-mantine-stop-propagation
-            past="lately"
+            means="last"
             value={date}
             onChange={(day) => day && update.mutate({ id, date: day })}
           />

@@ -139,7 +139,7 @@ function NewSession({
           <DateField
             aria-label={t('healthNet.sessions.consultationOn', 'Date de la séance')}
             w="9rem"
-            past="lately"
+            means="last"
             value={date}
             onChange={setTyped}
           />

@@ -40,12 +40,15 @@ export function TitleFields({ entry, onChange, errors, config }: Props) {
       </FormRow>
       <FormRow>
         <DateField
+          means="nearest"
           label={t('healthNet.titre.validFrom', 'Valable du')}
           value={validFrom || null}
           onChange={(day) => onChange({ validFrom: day ?? '' })}
         />
         <DateField
+          means="next"
           label={t('healthNet.titre.validTo', 'Valable jusqu’au')}
+          after={validFrom || undefined}
           value={validTo || null}
           onChange={(day) => onChange({ validTo: day ?? '' })}
           error={problemText(errors.titreDates)}

@@ -69,7 +69,7 @@ export function CardFields({ values, onChange, stored, underNumber, underAddress
           value={values.matricule}
         />
         <DateField
-          past
+          means="lifetime"
           label={t('addOrUpdatePatient.birthDate', 'Date de naissance')}
           required={!values.matricule && (!stored || !!stored.matricule || !!stored.birthDate)}
           data-required-message={t(

@@ -26,7 +26,7 @@ export function HeadFields({ head, onChange, hasParticulars, isLetter }: Props) 
     <>
       <SimpleGrid cols={2} spacing="sm" style={{ alignItems: 'end' }}>
         <DateField
-          mayBeLastYear
+          means="lastOrSoon"
           label={labels.created_at}
           value={dayOf(head.created_at) || null}
           onChange={(day) => day && set({ created_at: day + time })}
@@ -35,6 +35,7 @@ export function HeadFields({ head, onChange, hasParticulars, isLetter }: Props) 
           <div />
         ) : (
           <DateField
+            means="next"
             label={labels.valid_until}
             after={dayOf(head.created_at) || undefined}
             value={dayOf(head.valid_until) || null}
@@ -48,7 +49,7 @@ export function HeadFields({ head, onChange, hasParticulars, isLetter }: Props) 
           onChange={({ currentTarget }) => set({ incident_number: currentTarget.value || null })}
         />
         <DateField
-          past="lately"
+          means="last"
           label={labels.incident_date}
           value={dayOf(head.incident_date) || null}
           onChange={(incident_date) => set({ incident_date })}

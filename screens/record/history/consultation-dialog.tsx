@@ -91,7 +91,7 @@ export function ConsultationDialog({
         <FormRow>
           <DateField
             required
-            past="lately"
+            means="last"
             label={t('historyColumn.date', 'Date')}
             value={values.day}
             onChange={(day) => setValues({ ...values, day })}

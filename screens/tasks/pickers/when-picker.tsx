@@ -93,9 +93,9 @@ function FreeTime({
   return (
     <Group gap="xs" align="end" wrap="nowrap">
       <DateField
+        means="next"
         label={t('tasks.board.pre_custom', 'Un autre jour')}
         value={day}
-        after={localDay()}
         error={isPast && t('tasks.board.errLater', 'Ce moment est passé.')}
         onChange={(chosen) => {
           setDay(chosen);

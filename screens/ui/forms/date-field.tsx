@@ -3,39 +3,25 @@ import { DatePicker } from '@mantine/dates';
 import { IconCalendar } from '@tabler/icons-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { localDay, printedDay } from '#shared/dates.ts';
+import { type DayMeaning, localDay, printedDay } from '#shared/dates.ts';
 import './calendar-languages.ts';
 import { useHoldBack } from '../pages/hold-back.ts';
-import { typedDay, typedLaterDay, typedNearDay, typedRecentDay, typedThisOrLastYear } from './date-typing.ts';
+import { typedDay } from './date-typing.ts';
 
 interface Props extends Omit<TextInputProps, 'value' | 'onChange' | 'type'> {
   /** "2026-04-03", or null. */
   value: string | null;
   onChange(day: string | null): void;
-  /** Refuses future days: true for birth dates, `'lately'` for recent events such as a payment. */
-  past?: boolean | 'lately';
-  /** A day typed without its year or month is the first such day from this one on. */
+  /** The day that is meant if its year or month isn't typed. `lifetime` and `last` refuse days to come. */
+  means: DayMeaning;
+  /** The start of the period of which this is the end: the day doesn't lie before it. */
   after?: string;
-  /** A day typed without its year or month is the nearest one to today. */
-  isNear?: boolean;
-  /** A day typed without its year is this year's or last year's, for what is billed, filed or reported. */
-  mayBeLastYear?: boolean;
   /** Called when the field is left with an invalid text. `value` is then still the old one, so don't submit. */
   onUnread?(): void;
 }
 
 /** A day, typed in any usual form or picked from a calendar (Alt + arrow down). */
-export function DateField({
-  value,
-  onChange,
-  past = false,
-  after,
-  isNear,
-  mayBeLastYear,
-  onUnread,
-  error,
-  ...input
-}: Props) {
+export function DateField({ value, onChange, means, after, onUnread, error, ...input }: Props) {
   const { t, i18n } = useTranslation();
   const [typed, setTyped] = useState<string | null>(null);
   const [wrong, setWrong] = useState<'unread' | 'toCome' | null>(null);
@@ -53,16 +39,11 @@ export function DateField({
   const isWrong = wrong !== null && !input.readOnly && !input.disabled;
   useHoldBack(field, isWrong);
 
-  const dayOf = (text: string) => {
-    if (mayBeLastYear) return typedThisOrLastYear(text, localDay(), after);
-    if (after) return typedLaterDay(text, localDay(), after);
-    if (isNear) return typedNearDay(text, localDay());
-    return past === 'lately' ? typedRecentDay(text, localDay()) : typedDay(text, localDay(), past);
-  };
+  const isPast = means === 'lifetime' || means === 'last';
   const take = () => {
     if (typed === null) return;
-    const day = dayOf(typed);
-    if (typed.trim() !== '' && (!day || (past && day > localDay()))) {
+    const day = typedDay(typed, localDay(), means, after);
+    if (typed.trim() !== '' && (!day || (isPast && day > localDay()))) {
       setWrong(day ? 'toCome' : 'unread');
       return onUnread?.();
     }
@@ -120,7 +101,7 @@ export function DateField({
           locale={i18n.language}
           value={value}
           defaultDate={value ?? localDay()}
-          maxDate={past ? localDay() : undefined}
+          maxDate={isPast ? localDay() : undefined}
           onChange={pick}
         />
       </Popover.Dropdown>

@@ -1,4 +1,4 @@
-import { localDay } from '../../dates.ts';
+import { type DayMeaning, localDay } from '../../dates.ts';
 import { type Text, text } from '../../screen-text.ts';
 import { dayOf } from '../pages/values.ts';
 import type { PrintedPatient } from '../people.ts';
@@ -10,7 +10,8 @@ const ofType =
   (type: Field['type']) =>
   (name: string, label: Text, options?: Options): Field => ({ name, type, label, ...options });
 
-export const day = ofType('day');
+export const day: (name: string, label: Text, options: Options & { means: DayMeaning }) => Field =
+  ofType('day');
 export const line = ofType('text');
 export const area = ofType('area');
 export const flag = ofType('flag');
@@ -36,6 +37,7 @@ export const today = ({ now }: FormContext): string => localDay(now);
 export const issued = (name = 'createdAt', options?: Options): Field => ({
   name,
   type: 'issued',
+  means: 'lastOrSoon',
   label: text('recordForms.issued', 'Date du certificat'),
   sentAs: 'createdAt',
   initial: today,
@@ -48,6 +50,7 @@ export const issued = (name = 'createdAt', options?: Options): Field => ({
 export const expiry = day('dateExpiration', text('editPrescription.expirationDate', 'Date d’expiration'), {
   initial: (context) => dayOf(context.expiry),
   isFresh: true,
+  means: 'next',
   after: 'createdAt',
 });
 

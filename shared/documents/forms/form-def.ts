@@ -1,3 +1,4 @@
+import type { DayMeaning } from '../../dates.ts';
 import type { LatestMeasures } from '../../records/measures.ts';
 import type { Text } from '../../screen-text.ts';
 import type { PrintedDoctor, PrintedPatient } from '../people.ts';
@@ -100,10 +101,8 @@ export interface Field {
   format?: Format;
   /** Cleans what is typed into a "text", and what is read from the store. */
   clean?(typed: string): string;
-  /** The days that a "day" accepts, as for `DateField`. */
-  past?: true | 'lately';
-  /** A "day" typed without its year or month is the nearest one to today. */
-  isNear?: true;
+  /** What a "day" means that is typed without its year or month. */
+  means?: DayMeaning;
   /** The field whose day this one follows, which decides a year or month that wasn't typed. */
   after?: string;
   options?: readonly Option[];

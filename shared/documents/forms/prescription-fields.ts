@@ -28,7 +28,7 @@ export const accident: Field[] = [
   }),
   day('accidentDate', text('certificateTravailModal.accidentDate', 'Date de l’accident'), {
     shownIf,
-    past: 'lately',
+    means: 'last',
     meaning: 'Date of the accident, only when the care follows an accident',
   }),
 ];

@@ -1,3 +1,4 @@
+import type { DayMeaning } from '../../dates.ts';
 import { type Text, text } from '../../screen-text.ts';
 import type { PrintedPatient } from '../people.ts';
 import { choice, day, issued, noMatricule } from './fields.ts';
@@ -23,7 +24,7 @@ export const yesNo = (name: string, label: Text, { meaning, ...options }: Option
     ...options,
   });
 
-export const printedDayField = (name: string, label: Text, options?: Options): Field =>
+export const printedDayField = (name: string, label: Text, options: Options & { means: DayMeaning }): Field =>
   day(name, label, { isStoredAsPrinted: true, ...options });
 
 /** Shows fields only under a condition, on top of their own. */

@@ -35,7 +35,7 @@ export function samplingFields(isRequired: boolean): Field[] {
   return [
     printedDayField('datePrelevement', text('pathologyForms.datePrelevement', 'Date du prélèvement'), {
       isHalf: true,
-      past: 'lately',
+      means: 'last',
       isRequired,
       isFresh,
     }),

@@ -5,7 +5,7 @@ import { readSuffixes } from '#shared/billing/codes/suffixes.ts';
 import { typedAmount } from '#shared/billing/payments.ts';
 import { localDay, printedShortDay } from '#shared/dates.ts';
 import { euros } from '#shared/money.ts';
-import { typedRecentDay } from '../../../ui/forms/date-typing.ts';
+import { typedDay } from '../../../ui/forms/date-typing.ts';
 import type { Column } from './line-columns.ts';
 import classes from './line-editor.module.css';
 
@@ -48,7 +48,7 @@ export function DayCell(props: InputProps & { day: string; fallback: string; onC
   const [isWrong, setWrong] = useState(false);
   const take = () => {
     if (typed === null) return;
-    const read = typed.trim() ? typedRecentDay(typed, localDay()) : fallback;
+    const read = typed.trim() ? typedDay(typed, localDay(), 'last') : fallback;
     setWrong(read === null);
     if (read === null) return;
     setTyped(null);

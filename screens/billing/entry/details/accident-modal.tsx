@@ -54,7 +54,7 @@ function AccidentForm({ onConfirm }: Pick<Props, 'onConfirm'>) {
         <DateField
           label={t('invoiceClassicStep2.AAAModalIncidentDate', 'Date de l’accident')}
           required
-          past="lately"
+          means="last"
           value={day}
           error={
             isMissing &&

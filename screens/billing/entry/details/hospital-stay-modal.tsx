@@ -95,14 +95,14 @@ function StayForm({ onClose, codes, onConfirm }: Omit<Props, 'opened'>) {
           <FormRow>
             <DateField
               label={t('hospitalizationModal.periodStart', 'Du')}
-              past="lately"
+              means="last"
               value={startDate || null}
               onChange={(day) => setPeriod(day ?? '', endDate)}
               data-autofocus
             />
             <DateField
               label={t('hospitalizationModal.periodEnd', 'Au')}
-              past="lately"
+              means="last"
               error={isTooLong && t('hospitalizationModal.tooLong', 'Un an au plus à la fois.')}
               value={endDate || null}
               onChange={(day) => setPeriod(startDate, day ?? '')}
@@ -114,7 +114,7 @@ function StayForm({ onClose, codes, onConfirm }: Omit<Props, 'opened'>) {
               'hospitalizationModal.admissionHint',
               'Quand le patient est entré avant le premier jour facturé',
             )}
-            past="lately"
+            means="last"
             value={stay.admissionDate}
             onChange={(day) =>
               setStay({ ...stay, admissionDate: day && startDate && day > startDate ? startDate : day })

@@ -50,7 +50,7 @@ export function MemoireDetailsModal({ opened, onClose, state, setState }: Props)
           />
           <DateField
             label={t('invoiceStep1.medicalDetails.prescribedOn', 'Date de l’ordonnance')}
-            past="lately"
+            means="last"
             value={parseDateInput(details.date_ordonnance)}
             onChange={(day) =>
               setState({ ...state, medicalDetails: { ...details, date_ordonnance: printedDay(day) } })

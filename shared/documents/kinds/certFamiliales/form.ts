@@ -45,7 +45,7 @@ function otherPerson(role: 'minor' | 'parent', heading: Text): Field[] {
     }),
     day(`${role}BirthDate`, text('certificateFamilialesModal.birthDate', 'Date de naissance'), {
       shownIf: (state) => shownIf(state) && hasNone(state),
-      past: true,
+      means: 'lifetime',
       note: toSend(`${role}BirthDate`),
     }),
     flag(`${role}NoMatricule`, text('certificateFamilialesModal.noMatricule', 'Sans matricule'), { shownIf }),
@@ -60,11 +60,12 @@ export const form: FormDef = {
     day('startDateOfIncapacity', from, {
       isRequired: true,
       isHalf: true,
-      isNear: true,
+      means: 'nearest',
       meaning: 'First day of leave for family reasons',
     }),
     day('endDateOfIncapacity', until, {
       isRequired: true,
+      means: 'next',
       after: 'startDateOfIncapacity',
       meaning: 'Last day of leave for family reasons',
     }),

@@ -90,6 +90,7 @@ const fields = [
     isHalf: true,
   }),
   day('signatureDate', text('certificateForeignerMedicalModal.signatureDate', 'Le'), {
+    means: 'lastOrSoon',
     initial: today,
     isFresh: true,
   }),

@@ -8,7 +8,7 @@ export const form: FormDef = {
     day(
       'estimatedDueDate',
       text('certificateMaterniteModal.estimatedDueDate', 'Date présumée de l’accouchement'),
-      { after: 'date', meaning: 'Estimated date of delivery' },
+      { means: 'next', after: 'date', meaning: 'Estimated date of delivery' },
     ),
   ],
 };

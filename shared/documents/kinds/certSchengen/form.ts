@@ -41,11 +41,13 @@ export const form: FormDef = {
       heading: text('certificateSchengenModal.voyageSection', 'Voyage'),
       isHalf: true,
       isFresh: true,
+      means: 'next',
       after: 'createdAt',
       meaning: 'First day of the journey',
     }),
     day('voyageFin', text('certificateSchengenModal.voyageFin', 'Retour'), {
       isFresh: true,
+      means: 'next',
       after: 'voyageDebut',
       meaning: 'Last day of the journey',
       note(state) {
@@ -61,11 +63,13 @@ export const form: FormDef = {
     day('validiteDebut', text('certificateSchengenModal.validiteDebut', 'Valable du'), {
       isHalf: true,
       isFresh: true,
+      means: 'next',
       after: 'createdAt',
       meaning: 'The authorisation is valid from',
     }),
     day('validiteFin', text('certificateSchengenModal.validiteFin', 'Valable jusqu’au'), {
       isFresh: true,
+      means: 'next',
       after: 'validiteDebut',
       meaning: 'The authorisation is valid until',
     }),

@@ -58,8 +58,8 @@ export const form: FormDef = {
       isRequired: true,
       meaning: 'Unfit for something else: what',
     }),
-    day('fromDate', from, { ...period, isHalf: true, isNear: true, meaning: 'First day of the absence' }),
-    day('toDate', until, { ...period, after: 'fromDate', meaning: 'Last day of the absence' }),
+    day('fromDate', from, { ...period, isHalf: true, means: 'nearest', meaning: 'First day of the absence' }),
+    day('toDate', until, { ...period, means: 'next', after: 'fromDate', meaning: 'Last day of the absence' }),
     flag('sortieAutorisee', mayGoOut, {
       enabledIf: period.enabledIf,
       meaning: 'The patient is allowed to go out',
@@ -78,6 +78,7 @@ export const form: FormDef = {
     }),
     day('consultationDate', text('certificateScolareModal.consultationDate', 'Date de la consultation'), {
       ...consultation,
+      means: 'lastOrSoon',
       initial: today,
       isRequired: true,
       meaning: 'Date of the consultation (certificate of presence at a consultation)',

@@ -23,13 +23,14 @@ export const form: FormDef = {
       sentAs: 'startDateOfWorkIncapacity',
       isRequired: true,
       isHalf: true,
-      isNear: true,
+      means: 'nearest',
       meaning: 'First day of the work incapacity',
       hint: 'Today when the doctor signs the patient off from today',
     }),
     day('dateFinIncap', until, {
       sentAs: 'endDateOfWorkIncapacity',
       isRequired: true,
+      means: 'next',
       after: 'dateDebutIncap',
       meaning: 'Last day of the work incapacity',
       hint: '“Until Friday” is that Friday',
@@ -60,7 +61,7 @@ export const form: FormDef = {
     day('accidentDate', text('certificateTravailModal.accidentDate', 'Date de l’accident'), {
       sentAs: 'incidentDate',
       shownIf: isAccident,
-      past: 'lately',
+      means: 'last',
       meaning: 'Date of the accident, only when the incapacity follows an accident',
     }),
     flag('cas', text('certificateTravailModal.case', 'Cas particulier'), { sentAs: 'case' }),
@@ -83,7 +84,7 @@ export const form: FormDef = {
     day('dateFaitDeTiers', text('certificateTravailModal.thirdPartyDate', 'Date de l’acte'), {
       sentAs: 'thirdPartyIncidentDate',
       shownIf: (state) => state.faitDeTiers,
-      past: 'lately',
+      means: 'last',
     }),
     issued('date'),
   ],

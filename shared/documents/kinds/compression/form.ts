@@ -56,12 +56,12 @@ export const form: FormDef = {
       meaning: 'The medical diagnosis',
     }),
     day('dateInterventionChirurgicale', text('prescriptionForms.surgeryDate', 'Date de l’intervention'), {
-      past: 'lately',
+      means: 'last',
       isHalf: true,
       meaning: 'Date of the surgery',
     }),
     day('dateLymphatique', text('compressionModal.dateLymphatique', 'Début du drainage'), {
-      past: 'lately',
+      means: 'last',
       meaning: 'Start date of the lymphatic drainage',
     }),
     {

@@ -151,7 +151,7 @@ export const firstDeclaration: readonly Field[] = [
   printedDayField(
     'dateOuverture',
     text('declarationSoinsPalliatifsModal.dateOuverture', 'Ouverture du droit demandée le'),
-    { meaning: 'Requested opening date of the entitlement' },
+    { means: 'nearest', meaning: 'Requested opening date of the entitlement' },
   ),
 ];
 

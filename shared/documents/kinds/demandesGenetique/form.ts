@@ -18,7 +18,10 @@ const MEDICAL_GENETICS = '16';
 export const headFields: readonly Field[] = [
   requestDate,
   ...samplingFields(false),
-  printedDayField('dateEnvoi', text('demandeGenetiqueModal.dateEnvoi', 'Date d’envoi'), { isFresh: true }),
+  printedDayField('dateEnvoi', text('demandeGenetiqueModal.dateEnvoi', 'Date d’envoi'), {
+    means: 'lastOrSoon',
+    isFresh: true,
+  }),
   flag('sangPeripherique', text('demandeGenetiqueModal.sangPeripherique', 'Sang périphérique'), {
     meaning: 'Sample: peripheral blood',
   }),

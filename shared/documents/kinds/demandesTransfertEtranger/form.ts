@@ -33,6 +33,7 @@ const treatments = Object.values(transferTreatmentKinds).flatMap((label, at): Fi
     day(`${path}.dateDebut`, text('demandeTransfertEtrangerModal.dateDebut', 'Début prévu (si connu)'), {
       shownIf,
       isNested: true,
+      means: 'next',
       after: 'createdAt',
     }),
     line(`${path}.duree`, text('actForms.duration', 'Durée'), {

@@ -31,7 +31,7 @@ export const form: FormDef = {
     }),
     day('dateIntervention', text('prescriptionForms.surgeryDate', 'Date de l’intervention'), {
       shownIf: (state) => state.typeTraitement === 'post-surgery',
-      past: 'lately',
+      means: 'last',
     }),
     select('treatmentType', text('kineModal.treatment', 'Acte'), {
       sentAs: 'traitement',

@@ -1,10 +1,9 @@
 import { area } from '../../forms/fields.ts';
 import type { Field, FormDef } from '../../forms/form-def.ts';
-import { printedDayField } from '../../forms/request-fields.ts';
 import * as shared from './sections.ts';
 import { isPaiType, type PaiType, paiTitles } from './titles.ts';
 
-const { all, section } = shared;
+const { all, dayThat, section } = shared;
 const people = [shared.identite, shared.delegation, shared.personnelEncadrant, shared.medecinsEnCharge];
 const closing = [shared.conditionsAccueil, shared.signatureMedecin];
 
@@ -90,7 +89,7 @@ const sectionsOf: Record<PaiType, Field[][]> = {
   arret: [
     shared.identite,
     section('Arrêt du PAI', [
-      ...all(printedDayField, { dateArret: 'Date de l’arrêt' }),
+      ...all(dayThat('nearest'), { dateArret: 'Date de l’arrêt' }),
       ...all(area, { motifArret: 'Motif' }),
     ]),
     shared.signatureMedecin,

@@ -1,3 +1,4 @@
+import type { DayMeaning } from '../../../dates.ts';
 import { text, verbatim } from '../../../screen-text.ts';
 import { area, choice, flag, line, today } from '../../forms/fields.ts';
 import type { Field, FormContext } from '../../forms/form-def.ts';
@@ -18,6 +19,12 @@ export const all = (make: typeof line, labels: Record<string, string>, options?:
   Object.entries(labels).map(([name, label]) =>
     make(name, verbatim(label), { meaning: label, rows: [2], ...options }),
   );
+
+/** Makes days for `all`. */
+export const dayThat =
+  (means: DayMeaning): typeof line =>
+  (name, label, options) =>
+    printedDayField(name, label, { ...options, means });
 
 const radio = (name: string, label: string, options: Record<string, string>) =>
   choice(name, verbatim(label), {
@@ -52,8 +59,8 @@ export const entete = section('En-tête', [
     indeterminee: 'Durée indéterminée',
     validite: 'Validité pour une période',
   }),
-  ...all(printedDayField, { validiteDebut: 'Validité du' }, { isHalf: true }),
-  ...all(printedDayField, { validiteFin: 'Validité au' }, { after: 'validiteDebut' }),
+  ...all(dayThat('nearest'), { validiteDebut: 'Validité du' }, { isHalf: true }),
+  ...all(dayThat('next'), { validiteFin: 'Validité au' }, { after: 'validiteDebut' }),
 ]);
 
 export const enteteIndeterminee = section('En-tête', [
@@ -126,7 +133,7 @@ export const trousseUrgence = ({ hasExpiry }: { hasExpiry: boolean }) =>
       { medicaments: 'Contenu / Médicaments' },
       [
         ...all(line, { medicament: 'Médicament' }, { isHalf: hasExpiry }),
-        ...(hasExpiry ? all(printedDayField, { datePeremption: 'Date de péremption' }) : []),
+        ...(hasExpiry ? all(dayThat('next'), { datePeremption: 'Date de péremption' }) : []),
       ],
       4,
     ),
@@ -147,7 +154,7 @@ export const conditionsAccueil = section(
 
 export const signatureMedecin = section('Signature du médecin', [
   ...all(line, { signatureLieu: 'Lieu' }, { isHalf: true }),
-  known('signatureDate', 'Le', (context) => today(context), printedDayField),
+  known('signatureDate', 'Le', (context) => today(context), dayThat('lastOrSoon')),
   known('medecinNom', 'Nom du médecin', doctorName),
 ]);
 
