@@ -17,12 +17,12 @@ function useAlertCount(): number {
   const { doctor, doctors } = useInstallation();
   const enabled = doctors.some((each) => each.codePrestataire === doctor && !each.isDemo);
   const { data, error } = useAnswer('get-backup-alerts', {}, { enabled, refetchInterval: 300_000 });
-  // Anybody can plug in a drive or tell the doctor, but not note the phrase.
-  const { isPhraseUnseen, ...ofDrives } = data ?? {};
+  const { lacksDrive, isFailing, isDiskSilent, isPhraseUnseen } = data ?? {};
   const mayOpenSettings = usePermission('settings.access');
   // Not to know is no sign that all is well.
   if (error && !data) return 1;
-  return Number(Object.values(ofDrives).includes(true) || (mayOpenSettings && isPhraseUnseen === true));
+  // Anybody can plug in a drive or tell the doctor, but not note the phrase.
+  return Number(!!(lacksDrive || isFailing || isDiskSilent || (mayOpenSettings && isPhraseUnseen)));
 }
 
 export const backup = defineFeature({
