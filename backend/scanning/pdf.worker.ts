@@ -18,8 +18,15 @@ export const tasks = serveTasks({
   },
 });
 
+/** A PNG is unpacked, and a few bytes can claim any size. A3 at 600 dpi has 70 million. */
+const MOST_POINTS = 100_000_000;
+
 async function embed(pdf: PDFDocument, source: string | Uint8Array) {
   // The library reads from the start of the underlying buffer, which small Buffers share.
   const bytes = new Uint8Array(typeof source === 'string' ? await readFile(source) : source);
-  return bytes[0] === 0x89 ? pdf.embedPng(bytes) : pdf.embedJpg(bytes);
+  if (bytes[0] !== 0x89) return pdf.embedJpg(bytes);
+  const header = new DataView(bytes.buffer);
+  const [width, height] = [header.getUint32(16), header.getUint32(20)];
+  if (width * height > MOST_POINTS) throw new Error(`a PNG of ${width} × ${height} points`);
+  return pdf.embedPng(bytes);
 }

@@ -1,5 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { crc32 } from 'node:zlib';
+import sharp from 'sharp';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { fakePrograms } from '#desktop/native/fake-programs.ts';
 import { defaultScanSettings } from '#shared/files/scanner.ts';
@@ -7,6 +9,7 @@ import { onlineBackend } from '#stand-ins/online/backend.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
 import { testPractice } from '../app/testing.ts';
 import { pdfFromTextPages, storeDocument } from '../files/files.ts';
+import { buildScannedPagesPdf } from './pages.ts';
 import { windowsDriver } from './windows-driver.ts';
 
 const programs = fakePrograms();
@@ -92,4 +95,18 @@ test('a recognition needs its agreement, proposes the patient, and tells its fai
   expect(await outcomeOf(ask('recognize-scanned-pages', { base64Images: ['AAAA'] }))).toBe(
     'scan_page_unreadable',
   );
+});
+
+test('a PNG becomes a page, but for one that is cut or claims more points than any scan has', async () => {
+  const background = { r: 0, g: 90, b: 90, alpha: 0.5 };
+  const png = await sharp({ create: { width: 40, height: 30, channels: 4, background } })
+    .png()
+    .toBuffer();
+  const huge = Buffer.from(png);
+  huge.writeUInt32BE(60_000, 16);
+  huge.writeUInt32BE(60_000, 20);
+  huge.writeUInt32BE(crc32(huge.subarray(12, 29)), 29);
+  expect(await buildScannedPagesPdf([png])).toBeInstanceOf(Uint8Array);
+  for (const image of [huge, png.subarray(0, 20), png.subarray(0, 60)])
+    expect(await outcomeOf(buildScannedPagesPdf([image]))).toBe('scan_page_unreadable');
 });
