@@ -115,11 +115,14 @@ function mergedBody(
   return { ...stored, ...mergeEdit(stored, given, mergeMedicines) };
 }
 
-/** A medicine that was typed gets its id when it is stored. Sent again after a lost answer, it is the same one. */
+/**
+ * A medicine that was typed gets its id when it is stored, and loses the mark of the line that is being typed. Sent again
+ * after a lost answer, it is the same one.
+ */
 const mergeMedicines: MergeField = (field, versions) => {
   if (field !== 'blocks') return mergeLists(field, versions);
   const blocksOf = (version: unknown) => asArray(version) as MedicationBlock[];
-  const withoutId = ({ medicationId: _, ...block }: MedicationBlock) => block;
+  const withoutId = ({ medicationId: _, tmp: __, ...block }: MedicationBlock & { tmp?: boolean }) => block;
   const [start, theirs, mine] = [versions.start, versions.theirs, versions.mine].map((version) =>
     blocksOf(version).map(withoutId),
   );

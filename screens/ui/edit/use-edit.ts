@@ -30,6 +30,29 @@ export function useEdit<Of extends Name>(
   /** The versions that the user chose. If the save failed after that, the form may still hold what was typed. */
   const choices = useRef<{ field: string; typed: unknown; chosen: unknown }[]>([]);
   const send = makeRequest as (name: Of, input: Fields, doctor?: string) => Promise<AnswerOf<Of>>;
+  /**
+   * Two versions of a list merge without a question. So one that may be stored is sent again as it was, before another one
+   * starts from it: otherwise, a line that was corrected since would stand beside the former one.
+   */
+  const settleLists = async (edited: Fields, send: (edit: Fields) => Promise<unknown>) => {
+    const last = unsure.current.at(-1) ?? {};
+    const lists = Object.entries(last).filter(
+      ([field, sent]) =>
+        Array.isArray(sent) && !isSame(sent, start.current[field]) && !isSame(sent, edited[field]),
+    );
+    if (!lists.length) return;
+    const changes = Object.fromEntries(lists);
+    const base = Object.fromEntries(lists.map(([field]) => [field, start.current[field]]));
+    try {
+      await send({ ...changes, base });
+    } catch (error) {
+      // Whoever has changed the same is asked about with the new list.
+      if (wasRefused(error)) return;
+      throw error;
+    }
+    start.current = { ...start.current, ...changes };
+    unsure.current = unsure.current.map((sent) => ({ ...sent, ...changes }));
+  };
   return async (input): Promise<AnswerOf<Of>> => {
     const given = Object.entries(input);
     const isEdited = ([field]: [string, unknown]) => Object.hasOwn(start.current, field);
@@ -37,6 +60,7 @@ export function useEdit<Of extends Name>(
     let edited: Fields = Object.fromEntries(given.filter(isEdited));
     for (const { field, typed, chosen } of choices.current)
       if (isSame(valueAt(edited, field), typed)) edited = withValue(edited, field, chosen);
+    await settleLists(edited, (edit) => send(name, { ...rest, ...edit }, doctor));
     for (;;) {
       const { changes, base } = changesAfter(unsure.current, start.current, edited);
       try {
