@@ -4,9 +4,11 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { type Ask, testPractice } from '#backend/app/testing.ts';
 import { Refusal as BackEndRefusal } from '#backend/core/refusal.ts';
 import { blockOf } from '#shared/prescriptions/prescription.ts';
+import type { PatientMemo } from '#shared/records/aggregate.ts';
 import { chronicLineTexts } from '#shared/records/chronic-lists.ts';
 import { ConnectionLostError, Refusal } from '../../data/bridge.ts';
 import { useEdit } from './use-edit.ts';
+import { useRecordEdit } from './use-record-edit.ts';
 
 const world = vi.hoisted(
   () => ({}) as { ask: Ask; lost: 'request' | 'answer' | null; choose(): string | null },
@@ -110,3 +112,30 @@ test.each<[string, first: string[], then: string[], colleague?: string[]]>([
     expect(world.choose).not.toHaveBeenCalled();
   },
 );
+
+test.each<[then: string, expected: string, questions: number]>([
+  ['Diabète\nTension', 'Diabète, ALLERGIE\nTension', 0],
+  ['Diabète\nTension 13/8', 'Diabète, ALLERGIE\nTension 13/8', 0],
+  ['Diabète\nTension\nRégime', 'Diabète, ALLERGIE\nTension\nRégime', 0],
+  ['Diabète', 'Diabète, ALLERGIE', 0],
+  ['Diabète type 2\nTension', 'Diabète, ALLERGIE\nTension', 1],
+])('a colleague’s word in a note survives “%s” after a lost answer', async (then, expected, questions) => {
+  const { id: memoId } = await world.ask('add-memo', { patientId, text: 'Diabète' });
+  const stored = async () => (await world.ask('get-memos-by-patient-id', { patientId }))[0]!;
+  const record = await stored();
+  const save = inForm(() =>
+    useRecordEdit('update-memo', {
+      record,
+      read: ({ text }: PatientMemo) => ({ text }),
+      write: ({ text }) => ({ memoId, text }),
+      describe: () => ({ name: '' }),
+    }),
+  );
+  await world.ask('update-memo', { memoId, text: 'Diabète, ALLERGIE' });
+  world.lost = 'answer';
+  await expect(save({ text: 'Diabète\nTension' })).rejects.toThrow();
+  world.lost = null;
+  await save({ text: then }).catch(() => {});
+  expect((await stored()).text).toBe(expected);
+  expect(world.choose).toHaveBeenCalledTimes(questions);
+});

@@ -77,7 +77,12 @@ export function useRecordEdits<Of extends EditName>(name: Of) {
     let [base, values] = [record, typed];
     if (earlier) {
       const versions = { start: earlier.typed, theirs: earlier.values, mine: typed };
-      [base, values] = [earlier.base, mergeVersions(versions, { together }).merged];
+      const { merged, conflicts } = mergeVersions(versions, { together });
+      const chosen = await chooseVersions(conflicts, describe);
+      if (!chosen) throw new Refusal('changed_meanwhile');
+      [base, values] = [earlier.base, withChosen(merged, conflicts, chosen, together)];
+      // Otherwise, the same question would come again after the next lost answer.
+      progress.merged = { typed, values, base };
     }
     for (let tries = 1; ; tries++) {
       try {
