@@ -87,7 +87,7 @@ export function daysBetween(from: string, to: string): number {
 }
 
 /**
- * Which day somebody means who types "28" or "28/12" alone. For the past, no day to come is accepted.
+ * Which day somebody means who types "28" or "28/12" alone. `lifetime` and `last` accept no day to come.
  *
  * | meaning      | the day                                                | such as                              |
  * | ------------ | ------------------------------------------------------ | ------------------------------------ |
