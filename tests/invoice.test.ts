@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
-import { localDay } from '#shared/dates.ts';
+import { localDay, printedDay, utcMoment } from '#shared/dates.ts';
 import { type Application, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
 import { testPrinter } from './printer.ts';
@@ -42,9 +42,15 @@ const confirm = async (button: string) => {
   await press('Enter');
 };
 
+const openRecord = async (surname: string) => {
+  await open('/patients/patient-search');
+  await page.keyboard.type(`${surname}\n`);
+  await page.waitForSelector('textarea:focus');
+};
+
+const databaseFile = () => join(application.data, 'multi-corvan-tide', '90000001', 'db.db');
 const invoices = () => {
-  const file = join(application.data, 'multi-corvan-tide', '90000001', 'db.db');
-  const db = new Database(file, { readonly: true });
+  const db = new Database(databaseFile(), { readonly: true });
   try {
     return db.all<{ total: number; method: string | null; sent: number }>`
       SELECT total_amount AS total, payment_method AS method, mail_at IS NOT NULL AS sent FROM invoices`;
@@ -115,16 +121,11 @@ test('a lost answer makes no second invoice, and what the printer refuses isn’
 });
 
 test('a visit that is billed by one act and Enter is in the record, and a forgotten one gets its own day', async () => {
-  const openRecord = async () => {
-    await open('/patients/patient-search');
-    await page.keyboard.type('weyden\n');
-    await page.waitForSelector('textarea:focus');
-  };
-  const db = new Database(join(application.data, 'multi-corvan-tide', '90000001', 'db.db'));
+  const db = new Database(databaseFile());
   const visits = () =>
     db.all<{ data: string; day: string }>`SELECT data, date(created_at) AS day FROM consultation_data`;
   db.run`INSERT INTO settings (key, value) VALUES ('settings/footer-fast-invoice-type', 'Classicv2')`;
-  await openRecord();
+  await openRecord('weyden');
   await page.keyboard.type('Toux');
   await page.locator('button ::-p-text(C1)').click();
   await confirm('Oui');
@@ -133,13 +134,13 @@ test('a visit that is billed by one act and Enter is in the record, and a forgot
   await see('Enregistrer la consultation');
   expect(visits()).toEqual([{ data: expect.stringContaining('Toux'), day: localDay() }]);
 
-  await openRecord();
+  await openRecord('weyden');
   await page.keyboard.type('Contrôle');
   await see('Brouillon conservé');
   await page.close();
   db.run`UPDATE auto_savings SET begun_at = '2026-03-12 18:30:00'`;
   page = await application.openPage('/misc');
-  await openRecord();
+  await openRecord('weyden');
   await page.waitForSelector('nav [aria-label="Saisie en cours"]');
   await page.keyboard.down('Control');
   await press('s');
@@ -148,6 +149,46 @@ test('a visit that is billed by one act and Enter is in the record, and a forgot
   await see('Consultation enregistrée');
   expect(visits()[1]).toEqual({ data: expect.stringContaining('Contrôle'), day: '2026-03-12' });
   await page.waitForSelector('nav [aria-label="Saisie en cours"]', { hidden: true });
+  db.close();
+});
+
+test('a visit that is finished the next morning is billed under its own day, and what follows under today', async () => {
+  const db = new Database(databaseFile());
+  db.script(`
+    INSERT INTO patients (id, title, surname, name, matricule, birth_date, address, insurance)
+      VALUES (50, 'Monsieur', 'Faber', 'Luc', 1985031512499, '1985-03-15', 'rue Neuve', 'CNS');
+    INSERT INTO auto_savings (patient_id, consultation_data_type_id, text, begun_at)
+      VALUES (50, 1, 'Toux', '2026-05-31 18:30:00');
+    INSERT INTO consultation_data (patient_id, data, created_at) VALUES (50, '{"1":"Toux"}', '2026-05-30 09:00:00');
+  `);
+  const bill = () => page.locator('::-p-aria([name="C1"][role="button"])').click();
+  const seeAct = (act: string) =>
+    page.waitForFunction((act) => document.querySelector('tbody tr')?.textContent?.startsWith(act), {}, act);
+  await openRecord('faber');
+  await bill();
+  await confirm('Au 31/05/2026');
+  await seeAct('31/05/2026C1');
+  await confirm('Espèces');
+  await see('Terminer sans imprimer');
+  // The price of that day.
+  expect(
+    db.all`SELECT total_amount AS total, date(created_at) AS day FROM invoices WHERE patient_id = 50`,
+  ).toEqual([{ total: 5195, day: utcMoment().slice(0, 10) }]);
+
+  await openRecord('faber');
+  await page.keyboard.type('Vaccin');
+  await page.locator('button ::-p-text(Facturer autre chose)').click();
+  await bill();
+  // Asked once.
+  await page.locator('button ::-p-text(Je sauvegarderai plus tard)').click();
+  await seeAct(`${printedDay(localDay())}C1`);
+
+  await open('/misc/invoice-tracking');
+  await page.locator('input[aria-label=Date]').click({ count: 3 });
+  await page.keyboard.type('30/05/2026\n');
+  await see('09:00');
+  await page.locator('td button[aria-label="Nouvelle facture"]').click();
+  await see('Déjà facturé depuis le 30/05/2026');
   db.close();
 });
 

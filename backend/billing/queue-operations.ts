@@ -13,6 +13,7 @@ import { listOpenEstimates } from './estimates/estimates.ts';
 import { historyKinds } from './history/history-kinds.ts';
 import { billingOperations } from './operations.ts';
 import { billingSettings } from './settings.ts';
+import { findVisitDays } from './visit-day.ts';
 
 /** A list, or ids separated by commas. */
 const ids = z.preprocess(
@@ -28,10 +29,13 @@ const ids = z.preprocess(
 
 /** What the agenda's queue needs for paying, at the routes under which other programs ask the agenda for it. */
 export const queueOperations = {
-  /** The cards of the day's patients, with their unpaid invoices, and the acts invoiced `since` a day, if any. */
+  /**
+   * The cards of the day's patients, with their unpaid invoices, the acts invoiced `since` a day, if any, and the day of
+   * the visit that is billed next.
+   */
   'queue-patient-summaries': operation('GET calendar/patients/queue-summaries', {
     needs: 'user',
-    reads: ['patients', 'invoices'],
+    reads: ['patients', 'record', 'invoices'],
     input: { ids, since: day.optional() },
     run({ ids, since }, { db }) {
       const today = localDay();
@@ -40,12 +44,14 @@ export const queueOperations = {
         first: since && since < today ? since : today,
         last: today,
       });
+      const visitDays = findVisitDays(db, ids);
       const unpaid = groupBy(listUnpaidInvoices(db, ids), ({ patientId }) => patientId);
       return listQueueCards(db, ids).map((card) => ({
         ...card,
         unpaidInvoices: unpaid.get(card.id) ?? [],
         invoicedCodes: invoiced.get(card.id) ?? null,
         latestInvoiceId,
+        visitDay: visitDays.get(card.id) ?? today,
       }));
     },
   }),

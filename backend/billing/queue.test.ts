@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { addDays, localDay, utcMoment } from '#shared/dates.ts';
 import { insert } from '../core/database.ts';
 import { testOnlineBackend } from '../online/testing.ts';
 import { billingPractice, invoiceOf } from './testing.ts';
@@ -69,4 +70,49 @@ test('the queue names what a patient owes, by the open amount', async () => {
     [3, 1200],
   ]);
   expect(other!.unpaidInvoices).toEqual([]);
+});
+
+test('what is billed next belongs to a visit that was finished today for an earlier day, and else to today', async () => {
+  const { ask, db } = billingPractice();
+  const today = localDay();
+  const [earlier, since] = [addDays(today, -2), addDays(today, -1)];
+  const visit = (day: string, values = {}) => ({
+    consultation_data: { data: '{"1":"Toux"}', created_at: `${day} 18:30:00`, ...values },
+  });
+  const now = { inserted_at: utcMoment() };
+  const preview = { doctor_id: 1, data: '[]', total_amount: 1, created_at: `${since} 12:00:00` };
+  const invoice = { ...preview, is_pid: 0, patient_amount: 1, cns_amount: 0 };
+  const before = `${addDays(earlier, -1)} 12:00:00`;
+  const author = { table_name: 'consultation_data', local_id: 900, doctor_code: '2' };
+  const draft = { consultation_data_type_id: 1, text: 'Vaccin' };
+  const cases: [name: string, day: string, ...rows: Record<string, Record<string, string | number>>[]][] = [
+    ['finished today', earlier, visit(earlier, now)],
+    ['stored in time', today, visit(earlier, { inserted_at: `${earlier} 18:00:00` })],
+    ['of today', today, visit(today, now)],
+    ['imported', today, visit(earlier, { ...now, batch_id: 1 })],
+    ['of a colleague', today, visit(earlier, { ...now, id: 900 }), { exchange_authors: author }],
+    ['followed by a visit', today, visit(earlier, now), visit(since)],
+    ['written on, and left for later', today, visit(earlier, now), { auto_savings: draft }],
+    ['billed since', today, visit(earlier, now), { invoices: invoice }],
+    ['prepared since', today, visit(earlier, now), { invoices_preview: preview }],
+    ['billed before', earlier, visit(earlier, now), { invoices: { ...invoice, created_at: before } }],
+  ];
+  const ids = cases.map(([surname, , ...rows], index) => {
+    const id = insert(db, 'patients', {
+      title: '',
+      name: '',
+      address: '',
+      surname,
+      matricule: 1985031512400 + index,
+    });
+    for (const row of rows)
+      for (const [table, values] of Object.entries(row))
+        insert(db, table, table === 'exchange_authors' ? values : { patient_id: id, ...values });
+    return id;
+  });
+  const cards = await ask('queue-patient-summaries', { ids });
+  const found = ids.map((id) => cards.find((card) => card.id === id));
+  expect(found.map((card) => [card?.surname, card?.visitDay])).toEqual(
+    cases.map(([name, day]) => [name, day]),
+  );
 });

@@ -188,7 +188,7 @@ function addVisit(
   // The practice is closed at weekends: such a visit moves to the Friday before.
   const weekday = addDays(day, { 0: -2, 6: -1 }[new Date(day).getUTCDay()] ?? 0);
   const time = `${dice.oneOf(['08', '09', '10', '11', '14', '15', '16'])}:${dice.oneOf(['00', '20', '40'])}:00`;
-  insertConsultationData(here, patientId, {
+  const id = insertConsultationData(here, patientId, {
     createdAt: `${weekday} ${time}`,
     data: {
       [visitType.reason]: reason,
@@ -199,6 +199,8 @@ function addVisit(
       [visitType.icd10]: icd10,
     },
   });
+  // Stored in time, or its acts would be billed under its day.
+  here.db.run`UPDATE consultation_data SET inserted_at = created_at WHERE id = ${id}`;
 }
 
 function setFixedData(

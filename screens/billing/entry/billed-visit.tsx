@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { detailedCodes } from '#shared/agenda/queue.ts';
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
-import { dayOfMoment } from '#shared/dates.ts';
+import { dayOfMoment, localDay, printedDay } from '#shared/dates.ts';
 import { fetchAnswer, useAnswer } from '../../data/operations.ts';
 import { useToday } from '../../ui/today.ts';
 import { InvoicedCodes } from './invoiced-codes.tsx';
@@ -36,10 +36,32 @@ export function useBilledVisit(patientId: number | null, day?: string) {
   };
 }
 
-/** Asks for the same invoice id anew, as acts are begun. */
-export const fetchLatestInvoiceId = async (patientId: number, doctor: string | undefined) =>
-  (await fetchAnswer('queue-patient-summaries', { ids: [patientId] }, doctor, { staleTime: 0 }))[0]
-    ?.latestInvoiceId;
+/** Asks anew, as acts are begun, for the same invoice id and for the day of the visit that they are of. */
+export async function fetchVisit(patientId: number, doctor: string | undefined) {
+  const input = { ids: [patientId] };
+  const [card] = await fetchAnswer('queue-patient-summaries', input, doctor, { staleTime: 0 });
+  return { latestInvoiceId: card?.latestInvoiceId, visitDay: card?.visitDay ?? localDay() };
+}
+
+/** Warns where an earlier day's visit is billed: what was billed since then may be the same one. */
+export function BilledSince({ patientId, day }: { patientId: number; day: string }) {
+  const { t } = useTranslation();
+  const isEarlier = day < useToday();
+  const input = { ids: [patientId], since: day };
+  const codes = useAnswer('queue-patient-summaries', input, { enabled: isEarlier }).data?.[0]?.invoicedCodes;
+  if (!isEarlier || !codes?.length) return null;
+  const listed = codes
+    .map(({ code, quantity }) => (quantity > 1 ? `${code} ×${quantity}` : code))
+    .join(' • ');
+  return (
+    <Text c="var(--mantine-color-orange-text)" role="status">
+      {t('billedVisit.since', 'Déjà facturé depuis le {{day}} : {{codes}}', {
+        day: printedDay(day),
+        codes: listed,
+      })}
+    </Text>
+  );
+}
 
 /** Shows the acts to bill a second time. */
 export function BillMore({ wantsMore, setWantsMore }: BilledVisit) {

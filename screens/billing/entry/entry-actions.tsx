@@ -20,6 +20,8 @@ interface Props {
   state: InvoiceStepState;
   setState(state: InvoiceStepState): void;
   acts: readonly CnsCodeLine[];
+  /** The day of new acts. */
+  day: string;
   pricing: Pricing;
   change: ChangeLines;
   shortcuts: Shortcuts;
@@ -35,7 +37,7 @@ interface Props {
 
 /** The toolbar above the lines: frequent acts as buttons, rarer actions in a menu. */
 export function EntryActions(props: Props) {
-  const { state, setState, acts, pricing, change, shortcuts, settings, replaceAll, goToLines } = props;
+  const { state, setState, acts, day, pricing, change, shortcuts, settings, replaceAll, goToLines } = props;
   const { t } = useTranslation();
   const [open, setOpen] = useState<'stay' | 'details' | null>(null);
   const changeSettings = useAction('change-billing-settings');
@@ -67,6 +69,7 @@ export function EntryActions(props: Props) {
       <Group gap="xs" className={classes.frequent}>
         <EstimateButtons
           patientId={state.patientId!}
+          day={day}
           onChoose={({ codesCNS }) => {
             change((lines) => [
               ...lines.filter((line) => isFilled(line) && !codesCNS.some(({ uuid }) => uuid === line.uuid)),

@@ -1,5 +1,5 @@
 import { Anchor, Button, Group, Text } from '@mantine/core';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
 import type { PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
@@ -15,12 +15,14 @@ import classes from './steps.module.css';
 /** The total and the next step, always in view. */
 export function EntryFooter({
   acts,
+  warning,
   problem,
   staleTables,
   goOn,
   retry,
 }: {
   acts: readonly CnsCodeLine[];
+  warning: ReactNode;
   /** Why the invoice can't continue. */
   problem: string | null;
   /** Set when the prices come from an earlier read, because the last one failed. */
@@ -33,6 +35,7 @@ export function EntryFooter({
   return (
     <footer className={classes.footer}>
       <div className={classes.notes}>
+        {warning}
         {problem && (
           <Text c="var(--mantine-color-error)" role="alert">
             {problem}

@@ -2,9 +2,9 @@ import { type KeyboardEvent, use, useEffect, useLayoutEffect, useMemo, useRef, u
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
-import { isFilled } from '#shared/billing/act-line.ts';
+import { type CnsCodeLine, isFilled } from '#shared/billing/act-line.ts';
 import type { InvoiceStepState, PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
-import { hasSurcharge, type Pricing, repriceLine } from '#shared/billing/pricing.ts';
+import { changeLine, hasSurcharge, type Pricing, repriceLine } from '#shared/billing/pricing.ts';
 import { localDay } from '#shared/dates.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { fetchAnswer, makeRequest, useAction, useRequest, WindowDoctor } from '../../data/operations.ts';
@@ -15,7 +15,7 @@ import { isFastText, linesOfFastText, useActLines } from './acts/act-lines.ts';
 import { pointAtProblem } from './acts/act-problem.ts';
 import { LineEditor } from './acts/line-editor.tsx';
 import { usePricing, useShortcuts } from './acts/reference-data.ts';
-import { fetchLatestInvoiceId } from './billed-visit.tsx';
+import { BilledSince, fetchVisit } from './billed-visit.tsx';
 import { useOfficialDistanceLines } from './details/official-distance.ts';
 import { EntryActions } from './entry-actions.tsx';
 import { EntryFooter } from './entry-footer.tsx';
@@ -31,7 +31,7 @@ interface Props {
   patientId: number;
   /** The initial state when the patient has no draft. Of its `latestInvoiceId` and the draft's, the older one counts. */
   given?: InvoiceStepState;
-  /** The day of new acts, today by default. */
+  /** The day of new acts. By default, that of the visit if it was finished today for an earlier day, and else today. */
   day?: string;
   onTyped?(): void;
   onClassic(state: InvoiceStepState): void;
@@ -39,7 +39,7 @@ interface Props {
 }
 
 /** The first step of an invoice: its acts. They are the patient's draft until the invoice is written. */
-export function EntryStep({ patientId, given, day = localDay(), onTyped, onClassic, onDirect }: Props) {
+export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic, onDirect }: Props) {
   const { t } = useTranslation();
   const doctor = use(WindowDoctor);
   const drafts = useInvoiceDrafts();
@@ -51,6 +51,8 @@ export function EntryStep({ patientId, given, day = localDay(), onTyped, onClass
     const known = [given, begun].flatMap((each) => each?.latestInvoiceId ?? []);
     return { ...begun, latestInvoiceId: known.length ? Math.min(...known) : undefined };
   });
+  const [visitDay, setVisitDay] = useState<string>();
+  const day = givenDay ?? visitDay ?? localDay();
   const [lines, change] = useActLines(state.codesCNS);
   const [problem, setProblem] = useState<string | null>(null);
   /** Incremented to make the editor take the focus. */
@@ -80,10 +82,25 @@ export function EntryStep({ patientId, given, day = localDay(), onTyped, onClass
   const acts = useMemo(() => lines.filter(isFilled), [lines]);
   useEffect(() => drafts.set(patientId, { ...state, codesCNS: acts }), [drafts, patientId, state, acts]);
 
-  const noted = useRef<Promise<number | undefined>>(undefined);
-  const noteLatestInvoice = () => {
-    noted.current = fetchLatestInvoiceId(patientId, doctor).catch(() => undefined);
-    void noted.current.then((latestInvoiceId) => setState((before) => ({ ...before, latestInvoiceId })));
+  /** Set while the visit is read, which mustn't hold up the typing. */
+  const reading = useRef<Promise<void>>(undefined);
+  const readVisit = () => {
+    const before = new Set(acts.map(({ uuid }) => uuid));
+    const take = ({ latestInvoiceId, visitDay }: Awaited<ReturnType<typeof fetchVisit>>) => {
+      setState((now) => ({ ...now, latestInvoiceId: now.latestInvoiceId ?? latestInvoiceId }));
+      setVisitDay(visitDay);
+      if (givenDay || visitDay === day) return;
+      // Acts that were typed meanwhile.
+      const isMoved = ({ uuid, dateOfService }: CnsCodeLine) => !before.has(uuid) && dateOfService === day;
+      const move = (line: CnsCodeLine) => changeLine(line, { dateOfService: visitDay }, priced.current!);
+      change((all) => all.map((line) => (isMoved(line) ? move(line) : line)));
+    };
+    reading.current = fetchVisit(patientId, doctor)
+      .then((visit) => flushSync(() => take(visit)))
+      .catch(() => {})
+      .finally(() => {
+        reading.current = undefined;
+      });
   };
 
   /** Acts that the CNS has paid leave the draft, also if another workstation has settled their payment. */
@@ -94,18 +111,23 @@ export function EntryStep({ patientId, given, day = localDay(), onTyped, onClass
     if (!(await makeRequest('find-invoice-write', { requestKey }, doctor).catch(() => null))) return false;
     sent.clear();
     change((all) => all.filter(({ uuid }) => !paid.includes(uuid)));
-    noteLatestInvoice();
+    setState((before) => ({ ...before, latestInvoiceId: undefined }));
+    readVisit();
     setProblem(
       t('invoiceStep1.paidMeanwhile', 'La CNS a payé ces actes entre-temps : ils sont déjà facturés.'),
     );
     return true;
   };
   useEffect(() => {
-    if (state.latestInvoiceId === undefined) noteLatestInvoice();
+    if (state.latestInvoiceId === undefined || !givenDay) readVisit();
     void removePaid();
   }, []);
 
-  const goOn = async (way: PidVariant | 'classic' | 'classic-v1' = 'classic') => {
+  const goOn = async (way: PidVariant | 'classic' | 'classic-v1' = 'classic'): Promise<void> => {
+    if (reading.current) {
+      await reading.current;
+      return latestGoOn.current(way);
+    }
     if (await removePaid()) return;
     // A fast typist gets here before the patient's card, and so the prices, have loaded.
     const patient = card ?? (await fetchAnswer('get-patient', { id: patientId }, doctor).catch(notifyError));
@@ -116,15 +138,14 @@ export function EntryStep({ patientId, given, day = localDay(), onTyped, onClass
       : t('invoiceStep1Page.atLeastOneCode', 'Saisissez le code d’au moins un acte.');
     setProblem(found);
     if (found || !pricing || !settings) return;
-    const begun = { ...state, latestInvoiceId: state.latestInvoiceId ?? (await noted.current) };
     const surcharge = hasSurcharge(settings.nonCnsInsuranceSurcharge, patient.insurance);
     const his = acts.map((line) => repriceLine(line, pricing, { ...pricing, surcharge }));
     if (way === 'classic' || way === 'classic-v1') {
-      return onClassic({ ...begun, ...classicInvoice(patient, his), v2: way === 'classic' });
+      return onClassic({ ...state, ...classicInvoice(patient, his), v2: way === 'classic' });
     }
     const direct = directPayment(patient, his, pricing.codes, way);
     if (typeof direct === 'string') setProblem(direct);
-    else onDirect({ ...begun, ...direct });
+    else onDirect({ ...state, ...direct });
   };
   const latestGoOn = useRef(goOn);
   useLayoutEffect(() => {
@@ -178,7 +199,7 @@ export function EntryStep({ patientId, given, day = localDay(), onTyped, onClass
       {pricing && settings ? (
         <>
           <EntryActions
-            {...{ state, setState, acts, pricing, change, shortcuts, settings, replaceAll }}
+            {...{ state, setState, acts, day, pricing, change, shortcuts, settings, replaceAll }}
             onEstimate={drafts.isKept ? writeEstimate : undefined}
             onOldClassic={() => goOn('classic-v1')}
             goToLines={() => setTurn(turn + 1)}
@@ -200,7 +221,11 @@ export function EntryStep({ patientId, given, day = localDay(), onTyped, onClass
           {error ? <Failed error={error} retry={retry} retrying={isRetrying} /> : <Loading />}
         </div>
       )}
-      <EntryFooter {...{ acts, problem, goOn, retry }} staleTables={pricing ? error : null} />
+      <EntryFooter
+        {...{ acts, problem, goOn, retry }}
+        warning={<BilledSince patientId={patientId} day={day} />}
+        staleTables={pricing ? error : null}
+      />
     </div>
   );
 }

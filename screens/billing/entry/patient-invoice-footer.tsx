@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { Link, useNavigate } from 'react-router';
 import { hasDrafts, hasLosableDrafts, useOpenPatients } from '../../patients/open/open-patients.ts';
 import { Slots } from '../../shell/extensions.tsx';
-import { mayInvoice, mayLeavePage } from '../../ui/pages/unsaved.ts';
+import { mayLeavePage } from '../../ui/pages/unsaved.ts';
 import { EstimateButtons } from '../estimates/estimate-buttons.tsx';
 import { useShortcuts } from './acts/reference-data.ts';
 import { TemplatesMenu } from './acts/templates-menu.tsx';
@@ -24,7 +24,7 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
   /** A stored pre-invoice ends the visit: the secretary takes over. */
   const leave = async () => {
     const { tabs } = patients.state;
-    if (tabs.length > 1 || tabs.some(hasLosableDrafts)) return mayInvoice(patientId);
+    if (tabs.length > 1 || tabs.some(hasLosableDrafts)) return;
     if (!(await mayLeavePage({ invoice: { patientId } }))) return;
     await navigate('/');
     // What is left for later keeps its tab.

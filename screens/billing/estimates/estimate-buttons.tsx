@@ -8,15 +8,17 @@ import { invoiceFromEstimate } from './estimate-invoice.ts';
 
 interface Props {
   patientId: number;
+  /** On which the acts were done, today by default. */
+  day?: string;
   onChoose(invoice: ReturnType<typeof invoiceFromEstimate>): void;
 }
 
 /** One button for each of the patient's estimates that hasn't become an invoice yet. */
-export function EstimateButtons({ patientId, onChoose }: Props) {
+export function EstimateButtons({ patientId, day: doneOn, onChoose }: Props) {
   const { t } = useTranslation();
   const estimates = useAnswer('get-not-converted-estimations', { patientId }).data;
   return estimates?.map((estimate) => {
-    const invoice = invoiceFromEstimate(patientId, estimate);
+    const invoice = invoiceFromEstimate(patientId, estimate, doneOn);
     const day = printedDay(estimate.invoice_created_at);
     return (
       <Button

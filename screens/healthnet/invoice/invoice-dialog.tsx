@@ -1,7 +1,7 @@
 import { use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
-import { fetchLatestInvoiceId } from '../../billing/entry/billed-visit.tsx';
+import { fetchVisit } from '../../billing/entry/billed-visit.tsx';
 import { ChoosePatient, EntryPatient } from '../../billing/entry/entry-patient.tsx';
 import { classicInvoice } from '../../billing/entry/payment/classic-invoice.ts';
 import { PaymentStep } from '../../billing/entry/payment/payment-step.tsx';
@@ -35,7 +35,10 @@ export function InvoiceDialog({ patientId: given, lines, onClose, ...options }: 
   const [latestInvoiceId, setLatestInvoiceId] = useState(options.latestInvoiceId);
   useEffect(() => {
     if (patientId && latestInvoiceId === undefined)
-      fetchLatestInvoiceId(patientId, doctor).then(setLatestInvoiceId, () => {});
+      fetchVisit(patientId, doctor).then(
+        (visit) => setLatestInvoiceId(visit.latestInvoiceId),
+        () => {},
+      );
   }, [patientId, latestInvoiceId, doctor]);
   /** What is being paid. */
   const [invoiced, setInvoiced] = useState<readonly CnsCodeLine[] | undefined>(lines);

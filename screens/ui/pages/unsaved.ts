@@ -116,8 +116,12 @@ export function useLeaveGuard(guard: LeaveGuard, isNeeded: LeaveNeed = always): 
 
 let checking: Promise<boolean> | null = null;
 
+/** An invoice is being begun, and the user has answered about its visit. */
+let isInvoicing = false;
+
 /** Runs the guards once, however many ways off the page are tried meanwhile. */
 function runGuards(leaving: Partial<Leaving>): Promise<boolean> {
+  if (isInvoicing && leaving.invoice) return Promise.resolve(true);
   const given = { isClosing: false, isTabClosing: false, invoice: null, showWindow() {}, ...leaving };
   checking ??= (async () => {
     for (const guard of [...guards.keys()]) if (!(await guard(given))) return false;
@@ -167,6 +171,19 @@ export async function mayLeavePage(
 export const mayInvoice = (patientId: number | null | undefined): Promise<boolean> =>
   runGuards({ invoice: { patientId } });
 
+/**
+ * Begins an invoice whose acts depend on what the user answers about the visit, which may be of another day. Nothing that
+ * `begin` opens asks about it again.
+ */
+export async function beginInvoice(patientId: number | null, begin: () => Promise<unknown>): Promise<void> {
+  // An impatient second click must not begin another one.
+  if (!(await mayInvoice(patientId)) || isInvoicing) return;
+  isInvoicing = true;
+  await begin().finally(() => {
+    isInvoicing = false;
+  });
+}
+
 /** The invoice that is made on a page. An estimate isn't one. */
 const invoiceAt = ({ pathname, state }: Location): Leaving['invoice'] =>
   pathname.startsWith('/invoices/invoice-') && pathname !== '/invoices/invoice-devis'
@@ -182,7 +199,9 @@ const opensPatient = ({ pathname, state }: Location): boolean =>
 export function useUnsavedGuard(): void {
   const blocker = useBlocker(({ nextLocation }) => {
     const leaving = { invoice: invoiceAt(nextLocation) };
-    return !isCleared && (isUnsaved() || [...guards.values()].some((isNeeded) => isNeeded(leaving)));
+    const isAnswered = isInvoicing && leaving.invoice;
+    const isAsked = () => !isAnswered && [...guards.values()].some((isNeeded) => isNeeded(leaving));
+    return !isCleared && (isUnsaved() || isAsked());
   });
   // A later navigation replaces the blocked one, and the last choice wins.
   const settle = useEffectEvent((mayLeave: boolean) => {

@@ -1,11 +1,17 @@
+import { use } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
+import type { InvoiceStepState } from '#shared/billing/invoices/invoice-steps.ts';
+import type { Pricing } from '#shared/billing/pricing.ts';
 import { awaitsDistance } from '#shared/billing/travel.ts';
 import { localDay } from '#shared/dates.ts';
-import { usePatient } from '../../../patients/current-patient.ts';
+import { notifyError } from '../../../data/notifications.ts';
+import { WindowDoctor } from '../../../data/operations.ts';
+import { type Patient, usePatient } from '../../../patients/current-patient.ts';
+import { beginInvoice } from '../../../ui/pages/unsaved.ts';
 import { linesOfFastText } from '../acts/act-lines.ts';
 import { usePricing } from '../acts/reference-data.ts';
-import { useBilledVisit } from '../billed-visit.tsx';
+import { fetchVisit, useBilledVisit } from '../billed-visit.tsx';
 import { useInvoiceFlow } from '../invoice-window.tsx';
 import { classicInvoice } from './classic-invoice.ts';
 import { directPayment } from './direct-payment.ts';
@@ -13,8 +19,9 @@ import { fastInvoiceTypes, useFastInvoiceTypes } from './fast-invoice-types.ts';
 import { useStorePreview } from './store-preview.ts';
 
 /**
- * `bill` leads from a fast text straight to the practice's kind of invoice, unless an act needs typing. Only a caller
- * that passes `onPreviewStored` stores pre-invoices. Render `paymentModal`.
+ * `bill` leads from a fast text straight to the practice's kind of invoice, unless an act needs typing. Only the record
+ * passes `onPreviewStored`: it may store pre-invoices, and its acts are of the day of the patient's visit, which can have
+ * been finished the next morning. All others are today's. Render `paymentModal`.
  */
 export function useFastBilling(patientId: number | null, onPreviewStored?: () => unknown) {
   const { t } = useTranslation();
@@ -30,24 +37,41 @@ export function useFastBilling(patientId: number | null, onPreviewStored?: () =>
   const { type: chosen, offered } = useFastInvoiceTypes(settings?.fastInvoiceType);
   const inPlace = offered.includes('PIDv2') ? 'PIDv2' : 'Classicv2';
   const type = chosen === 'Prefacture' && !onPreviewStored ? inPlace : chosen;
-  const billLines = (lines: CnsCodeLine[]) => {
-    if (!patient || !pricing || !visit.isReady || !lines.length || preview.isPending) return;
+  const doctor = use(WindowDoctor);
+  const begin = (linesOn: (day: string, pricing: Pricing) => CnsCodeLine[]) => {
+    if (!patient || !pricing || !visit.isReady || preview.isPending) return;
+    void beginInvoice(patient.id, async () => {
+      const isOfVisit = onPreviewStored && !visit.wantsMore;
+      const visitDay = isOfVisit ? (await fetchVisit(patient.id, doctor)).visitDay : localDay();
+      await open(patient, linesOn(visitDay, pricing), pricing, { latestInvoiceId, visitDay });
+    }).catch(notifyError);
+  };
+  const open = (
+    patient: Patient,
+    lines: CnsCodeLine[],
+    { codes }: Pricing,
+    ofVisit: Pick<InvoiceStepState, 'latestInvoiceId' | 'visitDay'>,
+  ) => {
+    if (!lines.length) return;
     visit.setWantsMore(false);
     if (type === 'Prefacture') return preview.store(patient.id, lines);
     if (lines.some((line) => !line.tarif || awaitsDistance(line))) {
       return openInvoice({
         flow: 'invoice',
-        state: { patientId: patient.id, codesCNS: lines, latestInvoiceId },
+        state: { patientId: patient.id, codesCNS: lines, ...ofVisit },
       });
     }
     const { variant } = fastInvoiceTypes[type];
-    const direct = variant && directPayment(patient, lines, pricing.codes, variant);
-    if (typeof direct === 'object') openInvoice({ flow: 'pid', state: { ...direct, latestInvoiceId } });
-    else openInvoice({ flow: 'classic', state: { ...classicInvoice(patient, lines), latestInvoiceId } });
+    const direct = variant && directPayment(patient, lines, codes, variant);
+    if (typeof direct === 'object') openInvoice({ flow: 'pid', state: { ...direct, ...ofVisit } });
+    else openInvoice({ flow: 'classic', state: { ...classicInvoice(patient, lines), ...ofVisit } });
   };
-  const bill = (text: string) => pricing && billLines(linesOfFastText(text, localDay(), pricing));
   return {
-    ...{ bill, billLines, openInvoice, paymentModal, visit },
+    bill: (text: string) => begin((day, pricing) => linesOfFastText(text, day, pricing)),
+    /** Bills acts at the prices that they have. */
+    billLines: (lines: CnsCodeLine[]) =>
+      begin((dateOfService) => lines.map((line) => ({ ...line, dateOfService }))),
+    ...{ openInvoice, paymentModal, visit },
     type: settings && type,
     isReady: Boolean(patient && pricing && visit.isReady),
   };

@@ -6,13 +6,14 @@ import { useAction } from '../../../data/operations.ts';
  * sent as they were before: the answer may have been lost, and they are stored already.
  */
 export function useStorePreview(options: { done: string; onSuccess?(): unknown }) {
-  const { mutate, isPending, isError, variables } = useAction('add-invoice-preview', options);
+  const { mutateAsync, isPending, isError, variables } = useAction('add-invoice-preview', options);
   return {
     isPending,
-    store(patientId: number, codesCNS: CnsCodeLine[]): void {
+    async store(patientId: number, codesCNS: CnsCodeLine[]): Promise<void> {
       const preview = { patientId, codesCNS, totalAmount: totalOf(codesCNS) };
       const isRetry = isError && withoutUuids(variables) === withoutUuids(preview);
-      mutate(isRetry ? variables : preview);
+      // A notice has told of the failure.
+      await mutateAsync(isRetry ? variables : preview).catch(() => {});
     },
   };
 }
