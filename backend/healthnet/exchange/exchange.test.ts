@@ -1,7 +1,9 @@
+import { once } from 'node:events';
 import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { type AddressInfo, connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { localDay } from '#shared/dates.ts';
 import { billingPeriod } from '#shared/healthnet/billing-month.ts';
 import { element } from '#shared/xml/write.ts';
@@ -192,18 +194,57 @@ test('a server that falls silent doesn’t keep the program from ending', async 
   await sending;
 });
 
-test('the run by the clock waits until an import has ended', async () => {
-  const { db, doctor } = await exchangePractice();
-  db.run`UPDATE healthnet_connections SET last_ok_at = NULL`;
-  const lastRun = () => db.value`SELECT last_ok_at FROM healthnet_connections`;
-  let run: Promise<void> | undefined;
-  await holdWrites([doctor], async () => {
-    run = runScheduledHealthNetExchange();
-    await Promise.race([run, wait(1000)]);
-    expect(lastRun()).toBeNull();
+test('an import doesn’t wait for a run by the clock on a dead line, which leaves its file to the next one', async () => {
+  const { ask, db, doctor, server, billed } = await exchangePractice();
+  await billed(1);
+  server.next({ kind: 'refuse' });
+  const { fileId } = await ask('send-healthnet-billing');
+  const state = () => db.value`SELECT state FROM cns_files WHERE id = ${fileId}`;
+  const line = await deadLine(server.port);
+  db.run`UPDATE healthnet_connections SET server = ${line.address}`;
+
+  let hasEnded = false;
+  const run = runScheduledHealthNetExchange().then(() => {
+    hasEnded = true;
   });
-  await run;
-  expect(lastRun()).not.toBeNull();
+  await line.reached;
+  await holdWrites([doctor], async () => {
+    expect(hasEnded).toBe(false);
+    line.revive();
+    await run;
+    // One that is due meanwhile ends, too.
+    await runScheduledHealthNetExchange();
+    expect(state()).toBe('queued');
+  });
+  await runScheduledHealthNetExchange();
+  expect(state()).toBe('sent');
+});
+
+test('an import waits while a run by the clock sends, and all end that start at once', async () => {
+  const { ask, cns, db, doctor, server, billed } = await exchangePractice();
+  await billed(1);
+  for (const failure of ['refuse', 'stall'] as const) server.next({ kind: failure });
+  await ask('send-healthnet-billing');
+  const run = runScheduledHealthNetExchange();
+  await expect.poll(() => readdirSync(cns.folder)).toHaveLength(1);
+  let hasBegun = false;
+  const held = holdWrites([doctor], async () => {
+    hasBegun = true;
+  });
+  await wait(200);
+  expect(hasBegun).toBe(false);
+  server.hangUp();
+  await Promise.all([run, held]);
+
+  const all = [
+    runScheduledHealthNetExchange(),
+    ask('run-healthnet-exchange'),
+    holdWrites([doctor], () => wait(50)),
+  ];
+  await Promise.all(all);
+  cns.answerAll();
+  await ask('run-healthnet-exchange');
+  expect([cns.problems, db.value`SELECT sum(paid) FROM cns_memo_lines`]).toEqual([[], 88]);
 });
 
 test('on a full disk a reply waits, and the reason is told', async () => {
@@ -230,3 +271,21 @@ test('a wrong password and a changed key are told apart', async () => {
   await ask('save-healthnet-connection', { server: server.address, username: 'die', password: 'wrong' });
   expect(await test()).toMatchObject({ server: true, credentials: false, error: 'credentials' });
 });
+
+/** A server that takes connections and says nothing, until it is revived and passes them on. */
+async function deadLine(port: number) {
+  const reached = Promise.withResolvers<void>();
+  const alive = Promise.withResolvers<void>();
+  const relay = createServer(async (socket) => {
+    reached.resolve();
+    await alive.promise;
+    const onward = connect(port, '127.0.0.1');
+    for (const end of [socket, onward]) end.on('error', () => {});
+    socket.pipe(onward).pipe(socket);
+  });
+  relay.listen(0, '127.0.0.1');
+  await once(relay, 'listening');
+  onTestFinished(() => void relay.close());
+  const { port: own } = relay.address() as AddressInfo;
+  return { address: `sftp://127.0.0.1:${own}/`, reached: reached.promise, revive: alive.resolve };
+}

@@ -7,7 +7,7 @@ import { SerialQueue } from '../../core/processes/queue.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { refusalDuringCall } from '../../db/database-file.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
-import { runWrite } from '../../db/hold-writes.ts';
+import { heldUntil, nextHold, noteWrite } from '../../db/hold-writes.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
 import { connect, loginOf } from './connect.ts';
 import { connectionRow, isAssociationShared } from './connection.ts';
@@ -37,12 +37,18 @@ const PATIENCE = 3000;
 export const stopExchanges = (): Promise<void> =>
   Promise.race([runs.settled(), wait(PATIENCE, undefined, { ref: false })]);
 
-async function run(here: DoctorData): Promise<HealthNetExchangeResult> {
+/**
+ * While it connects, which may take half a minute on a dead line, no import waits for a run by the clock: that one ends
+ * if an import has begun or waits meanwhile, and the next one does its work.
+ */
+async function run(here: DoctorData, isByClock = false): Promise<HealthNetExchangeResult> {
   const { db, doctor } = here;
   const result: HealthNetExchangeResult = { connected: false, sent: 0, received: 0, error: null };
   const card = getDoctorRow(db);
   if (!card || !isHealthNetDoctor(card)) return result;
+  const givesWay = () => isByClock && nextHold(doctor) !== undefined;
   let transport: HealthNetTransport | undefined;
+  let endWrite: (() => void) | undefined;
   try {
     const login = loginOf(db);
     if (!login) return { ...result, error: 'notConfigured' };
@@ -52,9 +58,13 @@ async function run(here: DoctorData): Promise<HealthNetExchangeResult> {
     const { indexEarlierFiles } = await import('./earlier-files.ts');
     const { uploadQueuedDemauts, uploadQueuedFacs } = await import('./uploads.ts');
     const { downloadReplies } = await import('./downloads.ts');
+    if (givesWay()) return result;
     indexEarlierFiles(db);
     transport = await connect(login);
     result.connected = true;
+    if (givesWay()) return result;
+    // From here on an import waits: what has left must be noted. A run by hand is a call, for which it waits anyway.
+    if (isByClock) endWrite = noteWrite({ name: 'healthnet-exchange', doctor });
     const onServer = await transport.list();
     // The replies first: one of them may make a file that waits superfluous.
     for await (const _ of downloadReplies(here, transport, onServer)) result.received++;
@@ -71,6 +81,7 @@ async function run(here: DoctorData): Promise<HealthNetExchangeResult> {
     record(here, result.error);
   } finally {
     transport?.close();
+    endWrite?.();
   }
   return result;
 }
@@ -83,6 +94,8 @@ export function problemOf(error: unknown): string {
 }
 
 function record({ db, doctor }: DoctorData, error: string | null): void {
+  // Only a run by the clock that hasn't connected meets an import. The next one tells it.
+  if (heldUntil(doctor)) return;
   try {
     const before = connectionRow(db);
     if (error) db.run`UPDATE healthnet_connections SET last_error = ${error} WHERE id = 1`;
@@ -94,15 +107,13 @@ function record({ db, doctor }: DoctorData, error: string | null): void {
   }
 }
 
-/** For the doctors whose databases are here. A run and an import wait for each other: what left must be noted. */
+/** For the doctors whose databases are here. */
 export async function runScheduledHealthNetExchange(): Promise<void> {
   if (getIsClient()) return;
   for (const doctor of heldDoctors()) {
     if (isDoctorArchived(doctor)) continue;
     try {
-      await runWrite({ name: 'healthnet-exchange', doctor }, () =>
-        runHealthNetExchange({ doctor, db: databaseOf(doctor) }),
-      );
+      await runs.run(doctor, () => run({ doctor, db: databaseOf(doctor) }, true));
     } catch (error) {
       console.error('[healthnet] scheduled exchange failed:', error);
     }
