@@ -6,6 +6,7 @@ import type { ExtraKind, HealthNetExtras } from '#shared/healthnet/records.ts';
 import { type Cents, cents } from '#shared/money.ts';
 import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
+import { editMemo } from '../memos/edit-memo.ts';
 import { deleteMemo, requireMemo } from '../memos/memos.ts';
 import { queryCnsMemos } from '../records/memos.ts';
 import { providerCode } from '../records/people.ts';
@@ -37,16 +38,30 @@ export function settlePayments({ db, doctor }: DoctorData, numbers: readonly num
   dropNeedlessRebills({ db, doctor }, numbers);
 }
 
-/** The CNS may pay the rest of a memo after all, while the one that asks for it again hasn't left yet. */
+/**
+ * The CNS may pay for some days of a memo after all, while the one that asks for them again hasn't left yet. It would
+ * refuse them there as billed twice.
+ */
 function dropNeedlessRebills(here: DoctorData, numbers: readonly number[]): void {
-  const paid = queryCnsMemos(here.db, sql`number IN ${sql.list(numbers)} AND rebilled = 1`).filter(
-    (memo) => !contestedLines(memo).length,
+  const { db } = here;
+  const first = new Map(
+    queryCnsMemos(db, sql`number IN ${sql.list(numbers)} AND rebilled = 1`).map((memo) => [memo.id, memo]),
   );
-  const again = queryCnsMemos(
-    here.db,
-    sql`mode = 'TP' AND rebill_of IN ${sql.list(paid.map(({ id }) => id))}`,
-  );
-  for (const { id } of again) if (requireMemo(here.db, id).now.isEditable) deleteMemo(here, id);
+  for (const { id, rebillOf, lines } of queryCnsMemos(
+    db,
+    sql`mode = 'TP' AND rebill_of IN ${sql.list([...first.keys()])}`,
+  )) {
+    if (!requireMemo(db, id).now.isEditable) continue;
+    const memo = first.get(rebillOf!)!;
+    const unpaid = contestedLines(memo);
+    const paidDays = cnsLines(memo).flatMap((line) => (unpaid.includes(line) ? [] : line.date));
+    const needed = unpaid.length ? lines.filter(({ date }) => !paidDays.includes(date)) : [];
+    if (!needed.length) deleteMemo(here, id);
+    else if (needed.length < lines.length) {
+      const keepLineIds = needed.map((line) => line.id);
+      editMemo(here, id, keepLineIds, []);
+    }
+  }
 }
 
 /**

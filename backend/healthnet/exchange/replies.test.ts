@@ -209,35 +209,44 @@ test('a correction that comes under two names counts once, also when later ones 
   expect(memos[0]!.lines.map(({ paid }) => paid)).toEqual([44, 35]);
 });
 
-test.each([
-  ['waits is deleted', false, 0],
-  ['has left stays', true, 44],
-])('a memo that asks the CNS again and %s if it pays the first one after all', async (_, hasLeft, asked) => {
+test.each<[string, { asked?: number[]; hasLeft?: boolean; pays: [number, number]; left: string[] }]>([
+  ['asks only for the other line once one is paid', { pays: [44, 0], left: ['ZD13'] }],
+  ['still asks for both once a part of one is paid', { pays: [20, 0], left: ['ZD11', 'ZD13'] }],
+  ['is deleted once both are paid', { pays: [44, 44], left: [] }],
+  ['stays if what it doesn’t ask for is paid', { asked: [1], pays: [44, 0], left: ['ZD13'] }],
+  ['is deleted once all that it asks for is paid', { asked: [1], pays: [0, 44], left: [] }],
+  ['stays as it is once it has left', { hasLeft: true, pays: [44, 44], left: ['ZD11', 'ZD13'] }],
+])('a memo that asks the CNS again %s', async (_, { asked = [0, 1], hasLeft = false, pays, left }) => {
   const { ask, cns, billed } = await exchangePractice({ pays: () => 0 });
-  const { id, patientId, number, lines } = await billed(1, [8]);
+  const { id, patientId, number, lines } = await billed(1);
   const exchange = async () => {
     await ask('send-healthnet-billing');
     cns.answerAll();
     await ask('run-healthnet-exchange');
   };
   await exchange();
-  const [line] = lines;
-  await ask('rebill-healthnet-memo', {
-    id,
-    lines: [{ lineId: line!.id, date: line!.date, code: line!.code }],
-  });
+  // The second act is corrected.
+  const corrected = lines.map(({ id, date }, at) => ({ lineId: id, date, code: ['ZD11', 'ZD13'][at]! }));
+  await ask('rebill-healthnet-memo', { id, lines: asked.map((at) => corrected[at]!) });
   if (hasLeft) await exchange();
+  const paid = pays.map(
+    (amount, at) => `<prestation><referencePrestation>${number}-${at + 1}</referencePrestation>
+      <montantNetPaye>${amount}</montantNetPaye></prestation>`,
+  );
   writeFileSync(
     join(cns.folder, 'F39000012202601_DIE_RETFAC_01_20270110_2026-01X.XML'),
     `<retourFacturation><fichierFacturation><referenceFichierFacturation>X</referenceFichierFacturation>
-      </fichierFacturation><ajouts><facture><referenceFacture>${number}</referenceFacture>
-      <montantNetPaye>44</montantNetPaye></facture></ajouts></retourFacturation>`,
+      </fichierFacturation><ajouts><facture><referenceFacture>${number}</referenceFacture>${paid.join('')}
+      </facture></ajouts></retourFacturation>`,
   );
   expect(await ask('run-healthnet-exchange')).toMatchObject({ received: 1 });
   const { memos } = await ask('get-healthnet-patient', { patientId });
-  expect(memos.find((memo) => memo.id === id)).toMatchObject({ rebilled: hasLeft, lines: [{ paid: 44 }] });
+  const first = memos.find((memo) => memo.id === id)!;
+  expect([first.rebilled, ...first.lines.map((line) => line.paid)]).toEqual([left.length > 0, ...pays]);
   const again = memos.filter((memo) => memo.rebillOf === id && !memo.deletedAt);
-  expect(again.reduce((sum, memo) => sum + memo.lines[0]!.net, 0)).toBe(asked);
+  expect(again.flatMap((memo) => memo.lines.map(({ code, net }) => [code, net]))).toEqual(
+    left.map((code) => [code, 44]),
+  );
 });
 
 test('in an association, only the replies to this member change what he was paid, also after he has left', async () => {
