@@ -125,3 +125,35 @@ test('a memo of which the CNS’s reply says nothing stays sent, until she sends
   );
   expect(waiting).toEqual(memos.slice(1));
 });
+
+test('problems that are recorded after a report’s first measure come into it, unless they are taken out', async () => {
+  const field = (label: string) => `[role=dialog] ::-p-aria([name="${label}"][role="textbox"])`;
+  const problemsIn = async (report: string) => {
+    await page.goto(new URL('/healthnet?tab=ordonnances', page.url()).href);
+    await page.locator('main tbody ::-p-text(Thill)').click();
+    await page.locator(`[role=dialog] [role=tab] ::-p-text(${report})`).click();
+    const problems = await page.waitForSelector(field('Problèmes associés'));
+    return problems!.evaluate((text) => (text as HTMLTextAreaElement).value);
+  };
+  const stored = () =>
+    inDatabase(application.data, dietitian, (db) =>
+      JSON.parse(db.value<string>`SELECT reports FROM cns_ordonnances WHERE patient_id = 2` ?? '{}'),
+    ).rap1;
+  expect(await problemsIn('Rapport initial')).toBe('');
+  await page.locator(field('Poids (kg)')).fill('80');
+  await expect.poll(stored).toMatchObject({ poids: '80' });
+  inDatabase(
+    application.data,
+    dietitian,
+    (db) => db.run`INSERT INTO fixed_data (patient_id, fixed_data_type_id, text) VALUES (2, 1, 'Diabète')`,
+  );
+  expect(await problemsIn('Rapport initial')).toBe('Diabète');
+  await page.focus(field('Problèmes associés'));
+  await page.keyboard.down('Control');
+  await page.keyboard.press('a');
+  await page.keyboard.up('Control');
+  await page.keyboard.press('Delete');
+  await expect.poll(stored).toMatchObject({ poids: '80', assoc: '' });
+  expect(await problemsIn('Rapport final')).toBe('Diabète');
+  expect(await problemsIn('Rapport initial')).toBe('');
+});

@@ -99,3 +99,15 @@ test('the password is asked for again when the server is another one', async () 
     await ask('save-healthnet-connection', { ...withoutPassword, server: 'ftp://cns.example/in' }),
   ).toMatchObject({ hasPassword: false });
 });
+
+test('a report keeps a proposed text out that was taken out, and what was never proposed can still come', async () => {
+  const practice = dietitianPractice();
+  const { id } = await authorisedCourse(practice);
+  const save = async (values: Record<string, string>, emptied?: string[]) =>
+    (await practice.ask('save-healthnet-report', { id, kind: 'rap1', values, emptied })).reports.rap1;
+  expect(await save({ poids: '80', assoc: '' }, [])).toEqual({ poids: '80' });
+  expect(await save({ poids: '80' }, ['assoc'])).toEqual({ poids: '80', assoc: '' });
+  expect(await save({ poids: '80', assoc: 'Asthme' }, [])).toEqual({ poids: '80', assoc: 'Asthme' });
+  // Another program names nothing.
+  expect(await save({ assoc: '' })).toEqual({ assoc: '' });
+});

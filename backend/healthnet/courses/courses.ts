@@ -163,14 +163,15 @@ export function saveReport(
   here: DoctorData,
   id: number,
   kind: ReportKind,
-  edit: { values: Fields; base?: Fields | null },
+  { emptied, ...edit }: { values: Fields; emptied?: readonly string[]; base?: Fields | null },
 ): OrdonnanceRecord {
   return here.db.transaction(() => {
     const { reports } = requireCourse(here.db, id);
     const stored = { values: reports[kind] ?? {} };
     const { values } = { ...stored, ...mergeEdit(stored, edit) };
-    // An emptied text isn't sent. Unless it is stored as empty, the report proposes it again.
-    const saved = { diag: '', assoc: '', ...values };
+    // What is stored as empty isn't proposed again. Any other text is, as soon as there is one, such as new problems.
+    const texts = Object.entries(values).filter(([, text]) => text || !emptied);
+    const saved = Object.fromEntries([...(emptied ?? []).map((field) => [field, '']), ...texts]);
     return changeCourse(here, id, { reports: JSON.stringify({ ...reports, [kind]: saved }) });
   });
 }

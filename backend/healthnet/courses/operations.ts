@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { finishModes } from '#shared/healthnet/records.ts';
 import { editInput } from '../../core/calls/edit.ts';
-import { day, number, oneOf, rowId, shortText } from '../../core/calls/fields.ts';
+import { day, listOf, number, oneOf, rowId, shortText } from '../../core/calls/fields.ts';
 import { healthNetOperation } from '../healthnet-operation.ts';
 import {
   addAccidentNumber,
@@ -60,6 +60,8 @@ export const courseOperations = {
       id: rowId,
       kind: oneOf('rap1', 'rap2'),
       values: z.record(z.string().max(50), z.string().max(20_000)),
+      /** The texts that the report proposes and that were taken out. Other programs send them as empty values. */
+      emptied: listOf(z.string().max(50), 50).optional(),
       ...editInput,
     },
     run: ({ id, kind, ...edit }, call) => saveReport(call, id, kind, edit),

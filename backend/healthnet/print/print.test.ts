@@ -22,8 +22,7 @@ test('a course is printed from its title to the request to the court', async () 
   const edit = { id: ordonnanceId!, kind: 'rap1' as const, base: { values: { obj: '<b>Bouger</b>' } } };
   await ask('save-healthnet-report', { ...edit, values: { poids: '80' } });
   const { reports } = await ask('save-healthnet-report', { ...edit, values: { taille: '175' } });
-  // The texts that a report begins with were taken out.
-  expect(reports.rap1).toEqual({ ...values, poids: '80', taille: '175', diag: '', assoc: '' });
+  expect(reports.rap1).toEqual({ ...values, poids: '80', taille: '175' });
 
   expect(listPatientDocuments(here, 1).map(({ kind }) => kind)).toContain('cnsMemo');
   const found = findPatientDocument(here, { patientId: 1, kind: 'cnsMemo', documentId: id });

@@ -36,6 +36,8 @@ export function DieteticReportForm({ kind, course, coursesOfPatient, problems, c
   const { t } = useTranslation();
   const [typed, setTyped] = useState<ReportValues>({});
   const stored = dieteticReportDefaults(kind, course, problems, config);
+  const unsaved = { ...course, reports: { ...course.reports, [kind]: {} } };
+  const proposed = Object.entries(dieteticReportDefaults(kind, unsaved, problems, config));
   const values = { ...stored, ...typed };
   // What is stored follows the course again, also when a colleague changes it.
   useEffect(() => {
@@ -56,8 +58,12 @@ export function DieteticReportForm({ kind, course, coursesOfPatient, problems, c
   const [isPrinted, setPrinted] = useState(false);
   const form = useRef<HTMLDivElement>(null);
   const checkRequired = useRequiredFields(form);
-  const saveAll = (values: ReportValues) =>
-    save({ id: course.id, kind, values: values as Record<string, string> });
+  /** Names the proposed texts that were taken out as well, or they would be proposed again. */
+  const reportOf = (values: ReportValues) => ({
+    values: values as Record<string, string>,
+    emptied: proposed.flatMap(([name, text]) => (text && !values[name as keyof ReportValues] ? name : [])),
+  });
+  const saveAll = (report: ReturnType<typeof reportOf>) => save({ id: course.id, kind, ...report });
   // Also when the dialog closes over a field that still has the focus.
   const autosave = useAutosave(saveAll);
   const print = useMutation({
@@ -69,7 +75,7 @@ export function DieteticReportForm({ kind, course, coursesOfPatient, problems, c
     value: values[name] ?? '',
     onChange({ currentTarget: { value } }: { currentTarget: { value: string } }) {
       setTyped((before) => ({ ...before, [name]: value }));
-      autosave.schedule({ ...values, [name]: value });
+      autosave.schedule(reportOf({ ...values, [name]: value }));
     },
   });
   return (
@@ -102,7 +108,7 @@ export function DieteticReportForm({ kind, course, coursesOfPatient, problems, c
         style={{ alignSelf: 'end' }}
         leftSection={<IconPrinter size={16} />}
         loading={print.isPending}
-        onClick={() => checkRequired() && print.mutate(values)}
+        onClick={() => checkRequired() && print.mutate(reportOf(values))}
       >
         {t('commonButtons.print', 'Imprimer')}
       </Button>
