@@ -43,7 +43,11 @@ export function typedDay(typed: string, today: string, means: DayMeaning, after?
   if (means === 'lifetime' || means === 'last') return last;
   if (means === 'next') return nextFrom(after || today);
   const next = nextFrom(today);
-  const isSoon = next && daysBetween(today, next) <= SOON[means][month ? 0 : 1];
+  // At the end of a month, "3" on a bill is of this month. A report of "1/1" to "15/1" is of one January.
+  const isPassed =
+    means === 'lastOrSoon' &&
+    (month ? after && last && last >= after : next?.slice(0, 7) !== today.slice(0, 7));
+  const isSoon = next && !isPassed && daysBetween(today, next) <= SOON[means][month ? 0 : 1];
   // A bill of "29/2" is of this year or the last one, or wrong.
   const meant = isSoon ? next : (last ?? (month && means === 'lastOrSoon' ? null : next));
   return meant && after && meant < after ? nextFrom(after) : meant;
