@@ -151,9 +151,15 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
   }
 }
 
-/** What was typed since a text was saved: what follows it, or else each line that has changed, such as by half a word. */
+/**
+ * What was typed since a text was saved: the words that follow it, or else each line that has changed, such as by half a
+ * word, or "TA" by " : 120/80".
+ */
 function restOf(text: string, saved: string): string {
   const end = saved.trimEnd();
-  const added = end && text.startsWith(end) && /^[.,;:]?(?=\s|$)\s*(.*)$/s.exec(text.slice(end.length));
+  const added =
+    end &&
+    text.startsWith(end) &&
+    /^[.,;]?(?:\s*$|\s*\n\s*|\s+(?=[\p{L}\p{N}]))(.*)$/su.exec(text.slice(end.length));
   return added ? added[1]! : mergeDraft(saved, text, '');
 }
