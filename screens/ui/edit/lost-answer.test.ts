@@ -8,7 +8,7 @@ import type { PatientMemo } from '#shared/records/aggregate.ts';
 import { chronicLineTexts } from '#shared/records/chronic-lists.ts';
 import { ConnectionLostError, Refusal } from '../../data/bridge.ts';
 import { useEdit } from './use-edit.ts';
-import { useRecordEdit } from './use-record-edit.ts';
+import { presentRecordOf, useRecordEdit } from './use-record-edit.ts';
 
 const world = vi.hoisted(
   () => ({}) as { ask: Ask; lost: 'request' | 'answer' | null; choose(): string | null },
@@ -135,7 +135,9 @@ test.each<[then: string, expected: string, questions: number]>([
   world.lost = 'answer';
   await expect(save({ text: 'Diabète\nTension' })).rejects.toThrow();
   world.lost = null;
-  await save({ text: then }).catch(() => {});
+  const error = await save({ text: then }).catch((error: unknown) => error);
   expect((await stored()).text).toBe(expected);
+  // Whoever goes back to the form is told from a failure by this.
+  expect(presentRecordOf(error) !== undefined).toBe(questions > 0);
   expect(world.choose).toHaveBeenCalledTimes(questions);
 });

@@ -79,7 +79,7 @@ export function useRecordEdits<Of extends EditName>(name: Of) {
       const versions = { start: earlier.typed, theirs: earlier.values, mine: typed };
       const { merged, conflicts } = mergeVersions(versions, { together });
       const chosen = await chooseVersions(conflicts, describe);
-      if (!chosen) throw new Refusal('changed_meanwhile');
+      if (!chosen) throw new Refusal('changed_meanwhile', { present: earlier.base });
       [base, values] = [earlier.base, withChosen(merged, conflicts, chosen, together)];
       // Otherwise, the same question would come again after the next lost answer.
       progress.merged = { typed, values, base };
