@@ -44,6 +44,11 @@ test.each([
   ['1 Gouttière 250 €, 1 Blanchiment 250 €', '1 Blanchiment complet 250 €', '1 Gouttière'],
   ['1 Blanchiment 250 €, 1 Gouttière 250 €', '1 Blanchiment complet 250 €', '1 Gouttière'],
   ['1 Couronne céramique 800 €, 1 Facette 800 €', '1 Couronne zircone 800 €', '1 Facette'],
+  [
+    '1 Prothèse supérieure 900 €, 1 Prothèse inférieure 900 €',
+    '1 Prothèse partielle inférieure 900 €',
+    '1 Prothèse supérieure',
+  ],
   ['1 Facette 800 €, 1 Facette 16 800 €', '1 Facette céramique 16 800 €', '1 Facette'],
   ['1 Couronne 800 €', '1 Couronne provisoire 100 €', '1 Couronne'],
   ['1 Implant 16 900 €', '1 Implant en titane 26 900 €', '1 Implant'],

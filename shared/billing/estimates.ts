@@ -71,7 +71,12 @@ const onSameTooth: Comparison[] = [
 const withSameName: Comparison[] = [
   (act, bill) => nameOf(act) === nameOf(bill),
   (act, bill) => hasSamePrice(act, bill) && labelHas(bill, plain(act.desc)),
-  (act, bill) => hasSamePrice(act, bill) && labelHas(bill, /\p{L}{4,}/u.exec(plain(act.desc))?.[0]),
+  // "Prothèse inférieure" becomes "Prothèse partielle inférieure" before "Prothèse supérieure" does.
+  ...[3, 2, 1].map(
+    (count): Comparison =>
+      (act, bill) =>
+        hasSamePrice(act, bill) && countSharedWords(act, bill) >= count,
+  ),
 ];
 
 /** The closest match first. */
@@ -83,7 +88,13 @@ const sameActs = withSameName.flatMap((hasName) =>
   ),
 );
 
-const labelHas = ({ desc }: CnsCodeLine, words: string | undefined) => !!words && plain(desc).includes(words);
+const labelHas = ({ desc }: CnsCodeLine, words: string) => !!words && plain(desc).includes(words);
+
+/** Without the first word, the others tell nothing. */
+function countSharedWords(act: CnsCodeLine, bill: CnsCodeLine): number {
+  const shared = (plain(act.desc).match(/\p{L}{4,}/gu) ?? []).map((word) => labelHas(bill, word));
+  return shared[0] ? shared.filter(Boolean).length : 0;
+}
 
 /** For one of them, and but for the cent by which a part of a price is rounded. */
 function hasSamePrice(act: CnsCodeLine, bill: CnsCodeLine): boolean {
