@@ -72,18 +72,23 @@ function isOnePerson(one: Person, other: Person): boolean {
  * isn't Anne.
  */
 export function isOneHolder(one: Person, other: Person): boolean {
-  if (compareCards(one, other) === 'different' || isNewborn(one) !== isNewborn(other)) return false;
+  if (compareCards(one, other) === 'different' || isNewborn(one, other) !== isNewborn(other, one))
+    return false;
   const [names, otherNames] = [spellingsOf(one.name), spellingsOf(other.name)];
   return (
     !names.length || !otherNames.length || names.some((name) => otherNames.some((each) => holds(name, each)))
   );
 }
 
-/** Some laboratories put the word before the family name. */
-const isNewborn = (person: Person): boolean =>
-  /\b(bebe|bb|baby|nouveau ne|neugeborene[rs]?|enfant|fille|fils|garcon|tochter|sohn|madchen|jumeau|jumelle|zwilling)\b/.test(
-    namesOf(person),
-  );
+/** Some laboratories put the word before the family name. "Sohn" may be one itself: then the other entry has it too. */
+function isNewborn({ name, surname }: Person, other: Person): boolean {
+  const families = foldName(`${other.surname ?? ''} ${other.maidenName ?? ''}`).split(' ');
+  const own = foldName(surname).split(' ');
+  return NEWBORN.test([...own.filter((word) => !families.includes(word)), foldName(name)].join(' '));
+}
+
+const NEWBORN =
+  /\b(bebe|bb|baby|nouveau ne|neugeborene[rs]?|enfant|fille|fils|garcon|tochter|sohn|madchen|jumeau|jumelle|zwilling)\d*\b/;
 
 function holds(one: string, other: string): boolean {
   const [some, more] = [one.split(' '), other.split(' ')].sort((a, b) => a.length - b.length) as [

@@ -42,6 +42,7 @@ const rows: Row[] = [
   ['Thill, Jean', numbered, 'Thill, Jean-Pierre', numbered, 'ask', 'his', 'filed', 'asks'],
   ['Thill, Anne', numbered, 'Weber, Anne', numbered, 'same', 'his', 'filed', 'same'],
   ['Ferreira da Silva, Ana', numbered, 'Silva, Ana', numbered, 'same', 'his', 'filed', 'same'],
+  ['Sohn, Anne', numbered, 'Weber, Anne', { ...numbered, maidenName: 'Sohn' }, 'same', 'his', 'filed', 'same'],
   ['Thill, Anne', bornOn(born), 'Weber, Anne', bornOn(born), 'ask', 'his', null, 'asks'],
   ['Ferreira da Silva, Ana', bornOn(born), 'Silva, Ana', bornOn(born), 'ask', 'his', null, 'asks'],
   ['Thill, Anne', bornOn('1985-11-04'), 'Thill, Anne', bornOn(born), 'different', 'his', null, 'new'],
@@ -54,6 +55,7 @@ const rows: Row[] = [
   ['Thill, Louis', newborn, 'Thill, Louise', numbered, 'different', 'stranger', 'waits', 'new'],
   ['Thill, Bébé Anne', newborn, 'Thill, Anne', numbered, 'different', 'stranger', 'waits', 'new'],
   ['Thill, Bébé Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
+  ['Sohn, BB1 Anne', undated, 'Sohn, Anne', numbered, 'ask', null, 'waits', 'asks'],
   ['Thill, Fille de Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
   ['Thill, Jean', bornOn('1987-11-02'), 'Thill, Jean', bornOn('1955-03-12'), 'different', 'stranger', null, 'new'],
 ];

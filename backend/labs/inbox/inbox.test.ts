@@ -126,9 +126,9 @@ test('files only what can’t be a relative’s under the same number, also afte
   const numbered = pairs.filter(({ lab }) => lab);
   const owners = [];
   for (const [index, { card, given, title }] of numbered.entries()) {
-    const { surname, name, matricule } = card;
-    here.db
-      .run`UPDATE patients SET surname = ${surname}, name = ${name}, matricule = ${matricule} WHERE id = 1`;
+    const { surname, maidenName, name, matricule } = card;
+    here.db.run`UPDATE patients SET surname = ${surname}, maiden_name = ${maidenName}, name = ${name},
+      matricule = ${matricule} WHERE id = 1`;
     const ownerOf = async (reference: string) => {
       const result = { matricule: String(matricule), surname: given.surname!, name: given.name!, reference };
       const { id } = await send(result, { fileName: `${reference}.pdf`, xmlFileName: `${reference}.xml` });
