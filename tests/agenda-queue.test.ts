@@ -203,3 +203,28 @@ test('a wrong link is moved to another card from the record', async () => {
     2,
   );
 });
+
+test('a new card stays open while the doctor links another one to the visit, and his choice holds', async () => {
+  stored((db) => {
+    addAgendaPatient(db, 14, 'Weis', 'Lou');
+    addAppointment(db, { id: 24, person: 2, patient: 14, day, minute: 600, length: 30 });
+  });
+  const desk = await application.openPage('/calendar');
+  await openQueue(desk);
+  await act(24, 'Créer la fiche', desk);
+  await desk.locator('[role=dialog] select').fill('Madame');
+  const birthDate = await desk.waitForSelector('[role=dialog] ::-p-aria([name="Date de naissance"])');
+  await birthDate!.type('3/4/1990');
+  const doctor = await application.openPage('/calendar');
+  await openQueue(doctor);
+  await act(24, 'même téléphone', doctor);
+  await click(button('Oui, la même', '[role=dialog]'), doctor);
+  await doctor.waitForSelector(button('Ouvrir le dossier', '[data-queue-entry="24"]'));
+  await desk.bringToFront();
+  await desk.waitForSelector(button('Ouvrir le dossier', '[data-queue-entry="24"]'));
+  await click(button('Enregistrer', '[role=dialog]'), desk);
+  await see('Le rendez-vous garde la fiche', desk);
+  expect(stored((db) => db.value`SELECT external_patient_id FROM calendar_temp_patients WHERE id = 14`)).toBe(
+    1,
+  );
+});

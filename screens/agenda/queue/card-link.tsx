@@ -1,13 +1,13 @@
 import { Button, Group, Stack, Text } from '@mantine/core';
 import { useMutation } from '@tanstack/react-query';
-import { use, useState } from 'react';
+import { type ReactNode, use, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import { cardFieldsOfPatient } from '#shared/agenda/patients.ts';
 import { fullName, joined } from '#shared/documents/people.ts';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { isSamePerson } from '#shared/patients/names.ts';
-import { notifyError, notifySuccess } from '../../data/notifications.ts';
+import { notifyError, notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { type AnswerOf, useRequest, WindowDoctor } from '../../data/operations.ts';
 import type { CardValues } from '../../patients/form/card-values.ts';
 import { usePatientForm } from '../../patients/form/patient-form.tsx';
@@ -22,49 +22,84 @@ import classes from './queue.module.css';
 
 export type CardMatches = AnswerOf<'agenda-card-matches'>[number];
 
+const personOfEntry = (entry: Appointment) => ({
+  name: entry.patientFirstName,
+  surname: entry.patientSurname,
+  maidenName: entry.patientMaidenName,
+  matricule: entry.patientMatricule,
+  birthDate: entry.patientBirthDate,
+});
+
+/** Ties the patient of an appointment to a card. */
+function useLinkCard() {
+  const { t } = useTranslation();
+  const linked = t('calendar.queue.linked', 'La fiche est liée.');
+  const doctor = use(WindowDoctor);
+  return useMutation({
+    mutationFn: ({ entry, cardId, isSure }: { entry: Appointment; cardId: number; isSure?: boolean }) =>
+      entry.patientSource === 'patients' && entry.patientId
+        ? linkAppPatient(entry.patientId, personOfEntry(entry), cardId, doctor)
+        : linkTempPatient(entry.patientTempId!, personOfEntry(entry), cardId, { doctor, isSure }),
+    onSuccess: (isDone) => isDone && notifySuccess(linked),
+    onError: notifyError,
+  });
+}
+
+/**
+ * The form for a new card, which is then linked to its visit: `const [form, createCard] = useNewCard(queue)`. It belongs
+ * to the queue, since a visit's own line changes once a colleague links another card.
+ */
+export function useNewCard(queue: readonly Appointment[]): [ReactNode, (entry: Appointment) => void] {
+  const { t } = useTranslation();
+  const link = useLinkCard();
+  const ask = useRequest();
+  const [visit, setVisit] = useState<Appointment | null>(null);
+  // The card may take seconds to be stored.
+  const latest = useRef(queue);
+  latest.current = queue;
+  const [form, openForm] = usePatientForm((cardId) => {
+    const entry = latest.current.find(({ id }) => id === visit?.id) ?? visit!;
+    if (!entry.externalPatientId) return link.mutate({ entry, cardId, isSure: true });
+    if (entry.externalPatientId !== cardId)
+      notifyWarning(
+        t(
+          'calendar.queue.linkedMeanwhile',
+          'Patient ajouté. Le rendez-vous garde la fiche que quelqu’un a choisie entre-temps.',
+        ),
+      );
+  });
+  return [
+    form,
+    async (entry) => {
+      const { patientTempId: id } = entry;
+      // An appointment has one number only. The form opens without the other one if it can't be read.
+      const patient = id ? await ask('get-temp-patient', { id }).catch(() => null) : null;
+      setVisit(entry);
+      openForm({ values: { ...cardValuesOf(entry), additionalPhone: patient?.additional_phone ?? '' } });
+    },
+  ];
+}
+
 interface Props {
   entry: Appointment;
   matches: CardMatches | undefined;
   /** The matches are still being looked for. */
   isMatching: boolean;
+  createCard(entry: Appointment): void;
 }
 
 /** Ties a patient whom only the agenda knows to a card: a likely one, one that is searched for, or a new one. */
-export function CardLink({ entry, matches, isMatching }: Props) {
+export function CardLink({ entry, matches, isMatching, createCard }: Props) {
   const { t } = useTranslation();
   const [isSearching, setSearching] = useState(false);
-  const linked = t('calendar.queue.linked', 'La fiche est liée.');
-  const doctor = use(WindowDoctor);
-  const person = {
-    name: entry.patientFirstName,
-    surname: entry.patientSurname,
-    maidenName: entry.patientMaidenName,
-    matricule: entry.patientMatricule,
-    birthDate: entry.patientBirthDate,
-  };
-  const account = entry.patientSource === 'patients' ? entry.patientId : null;
-  const link = useMutation({
-    mutationFn: ({ cardId, isSure }: { cardId: number; isSure?: boolean }) =>
-      account
-        ? linkAppPatient(account, person, cardId, doctor)
-        : linkTempPatient(entry.patientTempId!, person, cardId, { doctor, isSure }),
-    onSuccess: (isDone) => isDone && notifySuccess(linked),
-    onError: notifyError,
-  });
-  const linkTo = (cardId: number) => link.mutate({ cardId });
+  const person = personOfEntry(entry);
+  const link = useLinkCard();
+  const linkTo = (cardId: number) => link.mutate({ entry, cardId });
   const takeOver = useMutation({
     mutationFn: useBringPatient(),
     onSuccess: ({ patientId }) => linkTo(patientId),
     onError: notifyError,
   });
-  const [form, openForm] = usePatientForm((cardId) => link.mutate({ cardId, isSure: true }));
-  const ask = useRequest();
-  async function createCard() {
-    const { patientTempId: id } = entry;
-    // An appointment has one number only. The form opens without the other one if it can't be read.
-    const patient = id ? await ask('get-temp-patient', { id }).catch(() => null) : null;
-    openForm({ values: { ...cardValuesOf(entry), additionalPhone: patient?.additional_phone ?? '' } });
-  }
   // A family shares its phone, so the card with the patient's name hides those of his relatives.
   const likely = matches?.tempPatientMatches ?? [];
   const namesakes = likely.filter(
@@ -121,10 +156,9 @@ export function CardLink({ entry, matches, isMatching }: Props) {
       <Button variant="subtle" {...small} onClick={() => setSearching(true)}>
         {t('calendar.queue.searchCard', 'Chercher sa fiche')}
       </Button>
-      <Button variant="subtle" {...small} onClick={createCard}>
+      <Button variant="subtle" {...small} onClick={() => createCard(entry)}>
         {t('icsQueue.createDossier', 'Créer la fiche')}
       </Button>
-      {form}
       {isSearching && <CardSearch entry={entry} onChoose={linkTo} onClose={() => setSearching(false)} />}
     </Group>
   );

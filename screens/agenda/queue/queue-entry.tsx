@@ -52,6 +52,8 @@ interface Props {
   changedInApp: AppUpdate['changedFields'] | undefined;
   host: QueueHost;
   billing: QueueBilling;
+  /** Opens the form for a new card of the visit's patient. */
+  createCard(entry: Appointment): void;
 }
 
 const stepLabels = {
@@ -146,7 +148,7 @@ export function QueueEntry(props: Props) {
           <LinkedAppointment key={`${appointment.id} ${appointment.personId}`} {...appointment} />
         ))}
         {!isReadOnly && !patientId && (entry.patientTempId || entry.patientId) && (
-          <CardLink {...{ entry, matches, isMatching }} />
+          <CardLink {...{ entry, matches, isMatching }} createCard={props.createCard} />
         )}
         {updates.length > 0 && <AppData updates={updates} ownCard={patientId} />}
         {account && family.length > 0 && <FamilySection members={family} {...{ account, patientId, host }} />}

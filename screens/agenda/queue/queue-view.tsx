@@ -10,6 +10,7 @@ import { Answered, Empty, Failed } from '../../ui/pages/states.tsx';
 import { rangeInput, useAppointments } from '../appointments.ts';
 import { useOpenDoctorPage } from '../open-dossier.ts';
 import { useAgendaView, useShownDay, useViewSlice } from '../view-store.ts';
+import { useNewCard } from './card-link.tsx';
 import { useAppAccounts, useFamilies } from './family-section.tsx';
 import { PastVisits } from './past-visits.tsx';
 import { PaymentSettings } from './payment-settings.tsx';
@@ -54,6 +55,7 @@ function Queue({ host, day }: { host: QueueHost; day: string }) {
   const billing = useQueueBilling(host.person, host.isPractice);
   const [isPastOpen, setPastOpen] = useState(false);
   const queue = queueOfDay(appointments.data ?? [], day);
+  const [newCard, createCard] = useNewCard(queue);
   const open = queue.filter((entry) => !isPastVisit(entry));
   const past = queue.filter(isPastVisit);
   const patientIds = queue.flatMap(({ externalPatientId }) => externalPatientId || []);
@@ -93,7 +95,7 @@ function Queue({ host, day }: { host: QueueHost; day: string }) {
               {open.map((entry) => (
                 <QueueEntry
                   key={entry.id}
-                  {...{ entry, patientIds, host, billing }}
+                  {...{ entry, patientIds, host, billing, createCard }}
                   matches={matches.data?.find(({ id }) => id === entry.id)}
                   isMatching={matches.isLoading}
                   account={accountOf(entry)}
@@ -119,6 +121,7 @@ function Queue({ host, day }: { host: QueueHost; day: string }) {
         />
       )}
       {billing.paymentModal}
+      {newCard}
     </section>
   );
 }

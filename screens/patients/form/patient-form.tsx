@@ -42,7 +42,8 @@ interface Start {
 
 /**
  * The card of a patient, to be made or changed: `const [form, openForm] = usePatientForm((patientId) => …)`, with
- * `form` somewhere in the page. Inside another `WindowDoctor` it is a card of that doctor.
+ * `form` somewhere in the page. Keep it out of rows: somebody else's change would take them away, and what was typed with
+ * them. Inside another `WindowDoctor` it is a card of that doctor.
  */
 export function usePatientForm(onSaved?: (patientId: number) => void): [ReactNode, (start: Start) => void] {
   const [start, setStart] = useState<Start>({});

@@ -1,26 +1,28 @@
 import { ActionIcon, Group, Text } from '@mantine/core';
 import { IconAlignLeft, IconPencil, IconPill } from '@tabler/icons-react';
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ChronicTreatmentLine, ChronicTreatmentList } from '#shared/records/chronic-lists.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { chronicListChecks } from '../extension-points.ts';
 import { useIsDietitian } from '../layout/record-layout.ts';
-import type { ColleagueGroup } from '../store/colleagues.ts';
-import { ChronicTreatmentListModal } from './chronic-list-modal.tsx';
 import classes from './fixed-data.module.css';
 
 /** A dietitian reads treatment lists, but doesn't write them. */
 export const useMayEditLists = (): boolean => !useIsDietitian();
 
-/** The doctor's own chronic treatment lists, or those of the colleague `owner`. */
-export function ChronicListCards(props: {
+/** The doctor's own chronic treatment lists, or a colleague's. */
+export function ChronicListCards({
+  patientId,
+  lists,
+  isColleagues = false,
+  onEdit,
+}: {
   patientId: number;
   lists: ChronicTreatmentList[];
-  owner?: ColleagueGroup;
+  isColleagues?: boolean;
+  onEdit(list: ChronicTreatmentList): void;
 }) {
-  const { lists, ...whose } = props;
-  const [edited, setEdited] = useState<ChronicTreatmentList | null>(null);
   const mayEdit = useMayEditLists();
   return (
     <>
@@ -28,18 +30,12 @@ export function ChronicListCards(props: {
         <ListCard
           key={list.id}
           list={list}
-          onEdit={mayEdit ? () => setEdited(list) : undefined}
+          onEdit={mayEdit ? () => onEdit(list) : undefined}
           check={(lines, label) =>
-            mayEdit && (
-              <Slots
-                point={chronicListChecks}
-                props={{ patientId: whose.patientId, lines, label, isColleagues: !!whose.owner }}
-              />
-            )
+            mayEdit && <Slots point={chronicListChecks} props={{ patientId, lines, label, isColleagues }} />
           }
         />
       ))}
-      {edited && <ChronicTreatmentListModal {...whose} list={edited} onClose={() => setEdited(null)} />}
     </>
   );
 }

@@ -2,6 +2,7 @@ import { Alert, Text, Textarea, UnstyledButton } from '@mantine/core';
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ChronicTreatmentList } from '#shared/records/chronic-lists.ts';
 import type { FixedDataType } from '#shared/records/fixed-data.ts';
 import { connectionProblemOf } from '../../data/connection-problem.ts';
 import { useRequest } from '../../data/operations.ts';
@@ -14,6 +15,7 @@ import { fixedDataTypeOf } from '../page/item-types.ts';
 import { type ColleagueGroup, useColleagueGroups, useColleaguesFixedData } from '../store/colleagues.ts';
 import { useRecordData } from '../store/record.ts';
 import { ChronicListCards } from './chronic-list-card.tsx';
+import { ChronicTreatmentListModal } from './chronic-list-modal.tsx';
 import classes from './fixed-data.module.css';
 import { openFixedDataConflictsDialog } from './save-dialogs.tsx';
 
@@ -49,7 +51,11 @@ interface Edited {
 
 /** The colleagues' texts and lists, each under its author's name. A click on a text edits it. */
 export function ColleagueTexts(props: { patientId: number; type: FixedDataType; groups: ColleagueGroup[] }) {
+  // What is edited stays open when its author's server goes away, and his texts with it.
   const [edited, setEdited] = useState<Edited | null>(null);
+  const [editedList, setEditedList] = useState<{ owner: ColleagueGroup; list: ChronicTreatmentList } | null>(
+    null,
+  );
   return (
     <>
       {props.groups.map((owner) => (
@@ -64,11 +70,23 @@ export function ColleagueTexts(props: { patientId: number; type: FixedDataType; 
               {entry.text}
             </UnstyledButton>
           ))}
-          <ChronicListCards patientId={props.patientId} lists={owner.lists} owner={owner} />
+          <ChronicListCards
+            isColleagues
+            patientId={props.patientId}
+            lists={owner.lists}
+            onEdit={(list) => setEditedList({ owner, list })}
+          />
         </div>
       ))}
       {edited && (
         <OtherDoctorFixedDataEditModal {...edited} type={props.type} onClose={() => setEdited(null)} />
+      )}
+      {editedList && (
+        <ChronicTreatmentListModal
+          patientId={props.patientId}
+          {...editedList}
+          onClose={() => setEditedList(null)}
+        />
       )}
     </>
   );

@@ -3,6 +3,7 @@ import { IconCheck, IconHistory, IconPlus } from '@tabler/icons-react';
 import { type ReactNode, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PatientAggregateFixedData } from '#shared/records/aggregate.ts';
+import type { ChronicTreatmentList } from '#shared/records/chronic-lists.ts';
 import {
   ALLERGIES_TYPE,
   CHRONIC_TREATMENT_TYPE,
@@ -49,6 +50,7 @@ function FixedDataField(props: BlockProps & { type: FixedDataType; record: Patie
   const colleagues = useColleagueGroups(patientId, type.id);
   const mayEditLists = useMayEditLists();
   const [dialog, setDialog] = useState<'history' | 'newList' | null>(null);
+  const [editedList, setEditedList] = useState<ChronicTreatmentList | null>(null);
   const isChronic = type.id === CHRONIC_TREATMENT_TYPE;
   const lists = isChronic ? record.chronicTreatmentLists : [];
   const warning = type.id === ALLERGIES_TYPE && text.trim() ? 'var(--mantine-color-error)' : undefined;
@@ -130,7 +132,7 @@ function FixedDataField(props: BlockProps & { type: FixedDataType; record: Patie
             onBlur={save}
           />
         </div>
-        <ChronicListCards patientId={patientId} lists={lists} />
+        <ChronicListCards patientId={patientId} lists={lists} onEdit={setEditedList} />
       </Block>
       {dialog === 'history' && (
         <FixedDataHistoryModal
@@ -143,6 +145,13 @@ function FixedDataField(props: BlockProps & { type: FixedDataType; record: Patie
       )}
       {dialog === 'newList' && (
         <ChronicTreatmentListModal patientId={patientId} onClose={() => setDialog(null)} />
+      )}
+      {editedList && (
+        <ChronicTreatmentListModal
+          patientId={patientId}
+          list={editedList}
+          onClose={() => setEditedList(null)}
+        />
       )}
     </>
   );

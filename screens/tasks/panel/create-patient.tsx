@@ -1,30 +1,41 @@
 import { Button, Menu } from '@mantine/core';
 import { IconCheck, IconChevronDown, IconUserPlus } from '@tabler/icons-react';
-import { useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { LabSummary } from '#shared/tasks/task.ts';
-import { notifyError, notifySuccess } from '../../data/notifications.ts';
+import { notifyError, notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { WindowDoctor } from '../../data/operations.ts';
 import { usePatientForm } from '../../patients/form/patient-form.tsx';
 import { useMoveTask } from './move-task.ts';
 import type { SectionProps } from './task-panel.tsx';
 
-/** Makes the card of the person whom a result names, at any doctor of the practice. The task goes there with it. */
-export function CreatePatient({
-  board,
-  task,
-  onOpen,
-  who,
-  onCreated,
-}: SectionProps & {
-  who: NonNullable<LabSummary['who']>;
-  /** The card is at the doctor of the task. */
-  onCreated(patientId: number): void;
-}) {
+type Named = NonNullable<LabSummary['who']>;
+
+/**
+ * The form for the card of the person whom a result names, at any doctor of the practice. The task goes there with it,
+ * unless somebody has filed it meanwhile. `const [form, createCard] = useNewCard(section, onCreated)` belongs to the
+ * section, since the button goes once the task has a patient. `onCreated` gets a card at the doctor of the task.
+ */
+export function useNewCard(
+  { board, task, onOpen }: SectionProps,
+  onCreated: (patientId: number) => void,
+): [ReactNode, (who: Named, doctorCode: string) => void] {
   const { t } = useTranslation();
   const { moveTo } = useMoveTask({ task, onOpen });
   const [at, setAt] = useState(task.doctorCode);
+  // The card may take seconds to be stored.
+  const latest = useRef(task);
+  latest.current = task;
   const finish = async (patientId: number) => {
+    if (latest.current.patient) {
+      if (latest.current.patient.id === patientId) return;
+      return notifyWarning(
+        t(
+          'tasks.board.filedMeanwhile',
+          'Patient ajouté. La tâche reste là où quelqu’un l’a classée entre-temps.',
+        ),
+      );
+    }
     if (at === task.doctorCode) return onCreated(patientId);
     const { lost } = await moveTo(at, patientId);
     const d = board.doctorOf(at)?.doctorShortName ?? at;
@@ -32,11 +43,24 @@ export function CreatePatient({
     notifySuccess([message, lost].filter(Boolean).join(' '));
   };
   const [form, openForm] = usePatientForm((patientId) => void finish(patientId).catch(notifyError));
-  const create = (doctorCode: string) => {
-    setAt(doctorCode);
-    const { surname, name, matricule } = who;
-    openForm({ values: { surname, name, matricule } });
-  };
+  return [
+    <WindowDoctor key="form" value={at}>
+      {form}
+    </WindowDoctor>,
+    ({ surname, name, matricule }, doctorCode) => {
+      setAt(doctorCode);
+      openForm({ values: { surname, name, matricule } });
+    },
+  ];
+}
+
+/** Leads to a new card: at the task's doctor, or at the one who is chosen. */
+export function CreatePatient({
+  board,
+  task,
+  create,
+}: Pick<SectionProps, 'board' | 'task'> & { create(doctorCode: string): void }) {
+  const { t } = useTranslation();
   const isOfSeveral = board.colleagues.length > 1;
   const button = (
     <Button
@@ -51,28 +75,22 @@ export function CreatePatient({
   const doctors = [...board.colleagues].sort(
     (one, other) => Number(other.doctorCode === task.doctorCode) - Number(one.doctorCode === task.doctorCode),
   );
+  if (!isOfSeveral) return button;
   return (
-    <>
-      {isOfSeveral ? (
-        <Menu position="bottom-start">
-          <Menu.Target>{button}</Menu.Target>
-          <Menu.Dropdown>
-            <Menu.Label>{t('tasks.board.dossierOf', 'Patient de')}</Menu.Label>
-            {doctors.map(({ doctorCode, doctorName }) => (
-              <Menu.Item
-                key={doctorCode}
-                rightSection={doctorCode === task.doctorCode && <IconCheck size={14} />}
-                onClick={() => create(doctorCode)}
-              >
-                {doctorName}
-              </Menu.Item>
-            ))}
-          </Menu.Dropdown>
-        </Menu>
-      ) : (
-        button
-      )}
-      <WindowDoctor value={at}>{form}</WindowDoctor>
-    </>
+    <Menu position="bottom-start">
+      <Menu.Target>{button}</Menu.Target>
+      <Menu.Dropdown>
+        <Menu.Label>{t('tasks.board.dossierOf', 'Patient de')}</Menu.Label>
+        {doctors.map(({ doctorCode, doctorName }) => (
+          <Menu.Item
+            key={doctorCode}
+            rightSection={doctorCode === task.doctorCode && <IconCheck size={14} />}
+            onClick={() => create(doctorCode)}
+          >
+            {doctorName}
+          </Menu.Item>
+        ))}
+      </Menu.Dropdown>
+    </Menu>
   );
 }

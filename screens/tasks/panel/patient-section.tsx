@@ -14,7 +14,7 @@ import { useOpenVisit } from '../../record/history/open-visit.ts';
 import { notifyWithAction } from '../../ui/pages/notify-with-action.tsx';
 import { displayName } from '../board/task-pieces.tsx';
 import { commentDrafts } from '../data/comment-drafts.ts';
-import { CreatePatient } from './create-patient.tsx';
+import { CreatePatient, useNewCard } from './create-patient.tsx';
 import { useIsOwn } from './own-task.ts';
 import { notifyFiled } from './split-dialog.tsx';
 import type { SectionProps } from './task-panel.tsx';
@@ -60,44 +60,54 @@ export function PatientSection({
   }
   const choose = (patientId: number | null) => void take(patientId).catch(notifyError);
 
+  const [newCard, createCard] = useNewCard(section, choose);
+
   if (task.patient && !isChoosing)
-    return <KnownPatient {...section} patient={task.patient} onChange={() => setIsChoosing(true)} />;
+    return (
+      <>
+        <KnownPatient {...section} patient={task.patient} onChange={() => setIsChoosing(true)} />
+        {newCard}
+      </>
+    );
   return (
-    <div>
-      {!task.patient && proposedId !== null && (
-        <ProposedPatient patientId={proposedId} onTake={() => choose(proposedId)} />
-      )}
-      {isChoosing || !who ? (
-        <PatientPicker
-          aria-label={t('tasks.board.patient', 'Patient')}
-          autoFocus={isChoosing}
-          initialSearch={task.patient ? undefined : who?.surname}
-          value={task.patient?.id ?? null}
-          onChange={choose}
-        />
-      ) : (
-        <>
-          <Text fw={600} c="var(--mantine-color-orange-text)">
-            {displayName(who)}
-          </Text>
-          <Text size="sm" c="dimmed">
-            {[
-              t('tasks.board.patNotFound', 'Sans fiche dans ce cabinet'),
-              printedDay(birthDateFromMatricule(who.matricule)),
-              formatMatricule(who.matricule),
-            ]
-              .filter(Boolean)
-              .join(' · ')}
-          </Text>
-          <Group gap="sm" mt="xs">
-            <CreatePatient {...section} who={who} onCreated={choose} />
-            <Button variant="subtle" onClick={() => setIsChoosing(true)}>
-              {t('tasks.board.findPatient', 'Chercher')}
-            </Button>
-          </Group>
-        </>
-      )}
-    </div>
+    <>
+      <div>
+        {!task.patient && proposedId !== null && (
+          <ProposedPatient patientId={proposedId} onTake={() => choose(proposedId)} />
+        )}
+        {isChoosing || !who ? (
+          <PatientPicker
+            aria-label={t('tasks.board.patient', 'Patient')}
+            autoFocus={isChoosing}
+            initialSearch={task.patient ? undefined : who?.surname}
+            value={task.patient?.id ?? null}
+            onChange={choose}
+          />
+        ) : (
+          <>
+            <Text fw={600} c="var(--mantine-color-orange-text)">
+              {displayName(who)}
+            </Text>
+            <Text size="sm" c="dimmed">
+              {[
+                t('tasks.board.patNotFound', 'Sans fiche dans ce cabinet'),
+                printedDay(birthDateFromMatricule(who.matricule)),
+                formatMatricule(who.matricule),
+              ]
+                .filter(Boolean)
+                .join(' · ')}
+            </Text>
+            <Group gap="sm" mt="xs">
+              <CreatePatient {...section} create={(doctorCode) => createCard(who, doctorCode)} />
+              <Button variant="subtle" onClick={() => setIsChoosing(true)}>
+                {t('tasks.board.findPatient', 'Chercher')}
+              </Button>
+            </Group>
+          </>
+        )}
+      </div>
+      {newCard}
+    </>
   );
 }
 
