@@ -214,16 +214,22 @@ test('a text stays with its patient, and a killed back end loses at most the las
   await shows(await openRecord('müller'), 'Angine');
 });
 
+async function choose(page: Page, surname: string, name: string): Promise<void> {
+  await chord(page, 'k');
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type(surname);
+  // The surname alone would also be that of a new patient.
+  await page.waitForSelector(`[role=option] ::-p-text(${name})`);
+  await page.keyboard.press('Enter');
+}
+/** As fast as people type. */
+const typeOn = (page: Page, text: string) => page.keyboard.type(text, { delay: 70 });
+
 test('who types on while the next record opens writes into that one', async () => {
   const page = await openRecord('weis');
   const openNext = async (surname: string, name: string) => {
     await page.focus(field('Allergies'));
-    await chord(page, 'k');
-    await page.waitForSelector('[role=dialog] input:focus');
-    await page.keyboard.type(surname);
-    // The surname alone would also be that of a new patient.
-    await page.waitForSelector(`[role=option] ::-p-text(${name})`);
-    await page.keyboard.press('Enter');
+    await choose(page, surname, name);
   };
   await openNext('Zeimes', 'Pia');
   await page.keyboard.type('Toux');
@@ -244,4 +250,57 @@ test('who types on while the next record opens writes into that one', async () =
   await page.waitForSelector('[role=dialog]', { hidden: true });
   await page.keyboard.type('Soja');
   await expect.poll(() => textOf(page, 'Allergies')).toContain('Soja');
+
+  // Typed blind, a text is no answer to the question.
+  await openNext('Zeimes', 'Pia');
+  await typeOn(page, ' depuis');
+  await page.waitForSelector('[role=dialog] button:focus');
+  await typeOn(page, ' trois jours');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[data-patient-header="4"]');
+  await shows(page, 'Toux depuis trois jours');
+});
+
+test('what is typed for somebody who doesn’t come is named, and stands in no other record', async () => {
+  const page = await openRecord('reuter');
+  const question = () => page.waitForSelector('[role=dialog] button:focus');
+  await typeOn(page, 'Mal');
+  await choose(page, 'müller', 'Jean');
+  await typeOn(page, 'Pas de');
+  await question();
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=alert] ::-p-text(Pas de)');
+  await page.waitForSelector('textarea:focus');
+  await typeOn(page, ' de gorge');
+  await shows(page, 'Mal de gorge');
+
+  await choose(page, 'müller', 'Jean');
+  await typeOn(page, 'Pas de');
+  await question();
+  await page.locator('button ::-p-text(Je sauvegarderai plus tard)').click();
+  await typeOn(page, ' toux');
+  await page.waitForSelector('[data-patient-header="1"]');
+  await shows(page, 'Pas de toux');
+
+  // His card comes later than most, and then it is refused.
+  await page.evaluate(() => {
+    const { send } = WebSocket.prototype;
+    WebSocket.prototype.send = function (text) {
+      const frame = JSON.parse(String(text));
+      if (frame.call !== 'get-patient' || frame.input.id !== 3) return send.call(this, text);
+      setTimeout(() => send.call(this, JSON.stringify({ ...frame, input: {} })), 11_000);
+    };
+  });
+  await choose(page, 'weis', 'Luc');
+  await typeOn(page, 'Otite');
+  await page.waitForSelector('[role=alert] ::-p-text(Otite)');
+  await typeOn(page, ' moyenne');
+  await shows(page, 'Pas de toux');
+
+  await page.keyboard.press('F4');
+  await typeOn(page, 'weis');
+  await question();
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => document.querySelector<HTMLInputElement>('input:focus')?.value === 'weis');
+  await page.close();
 });

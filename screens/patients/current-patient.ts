@@ -45,14 +45,13 @@ export function useOpenPatient(): (patientId: number, options?: { inNewTab?: boo
   return async (patientId, { inNewTab } = {}) => {
     const choice = ++lastChoice;
     const isOnScreen = location.pathname === RECORD_PATH && patients.state.activeId === patientId;
-    const stopBuffering = isOnScreen ? undefined : bufferTypeAhead();
+    const card = fetchAnswer('get-patient', { id: patientId }, doctor);
+    if (!isOnScreen) bufferTypeAhead(card);
     try {
-      const card = fetchAnswer('get-patient', { id: patientId }, doctor);
       if (mayReadRecord) for (const read of reads) read(patientId, doctor);
       await card;
       if (choice === lastChoice) await navigate(RECORD_PATH, { state: { patientId, inNewTab } });
     } catch (error) {
-      stopBuffering?.();
       notifyError(error);
     }
   };

@@ -4,6 +4,7 @@ import { IconSearch } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../../data/operations.ts';
+import { bufferTypeAhead } from '../../ui/forms/type-ahead.ts';
 import { Dialog } from '../../ui/pages/dialog.tsx';
 import { useOpenPatient } from '../current-patient.ts';
 import { valuesFromSearch } from '../form/card-values.ts';
@@ -25,6 +26,7 @@ export function SearchPalette() {
   useAnswer('search-practice-patients', { q: '' });
   const open = () => {
     if (isOpen) return;
+    bufferTypeAhead();
     // Of equally high dialogs, the one that was mounted last covers the others.
     setOpening(({ count }) => ({ count: count + 1, zIndex: heightOfDialogs() }));
     setOpen(true);

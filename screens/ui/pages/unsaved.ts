@@ -10,7 +10,7 @@ import {
   useRef,
 } from 'react';
 import { type Location, useBlocker } from 'react-router';
-import { bufferAfterQuestion } from '../forms/type-ahead.ts';
+import { bufferAfterQuestion, giveUpTypeAhead } from '../forms/type-ahead.ts';
 import { confirm } from './confirm.tsx';
 
 /** The forms with typed work that only their own button saves, and whether it is still there. */
@@ -124,7 +124,11 @@ function runGuards(leaving: Partial<Leaving>): Promise<boolean> {
   if (isInvoicing && leaving.invoice) return Promise.resolve(true);
   const given = { isClosing: false, isTabClosing: false, invoice: null, showWindow() {}, ...leaving };
   checking ??= (async () => {
-    for (const guard of [...guards.keys()]) if (!(await guard(given))) return false;
+    for (const guard of [...guards.keys()]) {
+      if (await guard(given)) continue;
+      giveUpTypeAhead();
+      return false;
+    }
     return true;
   })().finally(() => {
     checking = null;
@@ -205,8 +209,11 @@ export function useUnsavedGuard(): void {
   });
   // A later navigation replaces the blocked one, and the last choice wins.
   const settle = useEffectEvent((mayLeave: boolean) => {
-    if (!mayLeave) return blocker.reset?.();
-    if (blocker.location && opensPatient(blocker.location)) bufferAfterQuestion();
+    if (!mayLeave) {
+      giveUpTypeAhead();
+      return blocker.reset?.();
+    }
+    if (blocker.location) bufferAfterQuestion(opensPatient(blocker.location));
     blocker.proceed?.();
   });
   const isBlocked = blocker.state === 'blocked';
