@@ -142,8 +142,12 @@ test('after the update, who has left the app keeps his name, and a stranger’s 
     external_patient_id = iif(backend_patient_id = 501, ${patientId}, ${other})`;
   step(db, testMigrationContext);
 
+  const accounts = () =>
+    Promise.all([patientId, other].map((each) => here.ask('get-chat-account', { patientId: each })));
+  expect(await accounts()).toEqual([null, null]);
   standIn.next('refuse', 'GET /patients/502');
   expect(await cards()).toEqual([other, patientId]);
+  expect(await accounts()).toEqual([501, null]);
   expect(await cards()).toEqual([undefined, patientId]);
   const reads = () => standIn.requests.filter(({ url }) => url.pathname.startsWith('/patients/50')).length;
   const before = reads();

@@ -79,7 +79,10 @@ export async function refreshInbox(here: DoctorData, isWhole: boolean): Promise<
 type Conversation = z.output<typeof conversation>;
 interface CheckedCard {
   external_patient_id: number | null;
-  /** Null once the number is known to be his. Else the version of the card and the day when that was asked last. */
+  /**
+   * Null once the number is known to be his. Else the version of the card and the day when that was asked last, or
+   * "unchecked" from before the update.
+   */
   refused_card: string | null;
 }
 
@@ -173,11 +176,14 @@ const cardOf = sql`coalesce(
   (SELECT id FROM patients WHERE backend_patient_id = c.backend_patient_id AND deleted_at IS NULL ORDER BY id LIMIT 1),
   (SELECT id FROM patients WHERE id = c.external_patient_id AND backend_patient_id IS NULL AND deleted_at IS NULL))`;
 
-/** The account to write to for a card, by the same rule. */
+/**
+ * The account to write to for a card, by the same rule. A number that nobody has checked since the update may still name a
+ * stranger, who must get no medical data.
+ */
 export const accountOfCard = (db: Database, patientId: number): number | null =>
   getPatientBackendPatientId(db, patientId) ??
   db.value<number>`SELECT backend_patient_id FROM chat_conversations c
-    WHERE external_patient_id = ${patientId} AND ${cardOf} = ${patientId}` ??
+    WHERE external_patient_id = ${patientId} AND refused_card IS NOT 'unchecked' AND ${cardOf} = ${patientId}` ??
   null;
 
 /** The card to which a conversation belongs, also one that nobody has begun. */
