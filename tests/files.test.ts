@@ -200,12 +200,13 @@ test('an incoming document is filed by keyboard, and a lab result makes its pati
   await click('main button ::-p-text(Marquer comme lu)');
   await page.waitForSelector('[role=grid][aria-rowcount="2"]');
 
-  await click('button[aria-label="Créer le patient"]');
-  await page.waitForSelector('[role=dialog] input[value="Zoé"]');
+  await page.locator('tr:has(button[aria-label="Créer le patient"])').click({ offset: { x: 60, y: 10 } });
+  await click('[role=dialog] button[aria-label="Créer le patient"]');
+  const card = '[role=dialog] form:has(input[value="Zoé"])';
   // A colleague is quicker.
   db.run`UPDATE files SET patient_id = 1 WHERE name = 'result.xml'`;
-  await page.locator('[role=dialog] select').fill('Madame');
-  await click('[role=dialog] button[type=submit]');
+  await page.locator(`${card} select`).fill('Madame');
+  await click(`${card} button[type=submit]`);
   await shows('Quelqu’un vient de classer ce document');
   expect(db.value`SELECT patient_id FROM files WHERE name = 'result.xml'`).toBe(1);
 });

@@ -46,10 +46,11 @@ interface Start {
  * them. Inside another `WindowDoctor` it is a card of that doctor.
  */
 export function usePatientForm(onSaved?: (patientId: number) => void): [ReactNode, (start: Start) => void] {
-  const [start, setStart] = useState<Start>({});
+  const [{ start, count }, setOpening] = useState<{ start: Start; count: number }>({ start: {}, count: 0 });
   const [isOpen, { open, close }] = useDisclosure();
   const openForm = (next: Start) => {
-    setStart(next);
+    // Of equally high dialogs, the one that was mounted last covers the others, such as the document it is opened from.
+    setOpening(({ count }) => ({ start: next, count: count + 1 }));
     open();
   };
   const saved = (patientId: number) => {
@@ -58,7 +59,7 @@ export function usePatientForm(onSaved?: (patientId: number) => void): [ReactNod
     onSaved?.(patientId);
   };
   return [
-    <PatientFormModal key="form" {...start} opened={isOpen} onClose={close} onSaved={saved} />,
+    <PatientFormModal key={count} {...start} opened={isOpen} onClose={close} onSaved={saved} />,
     openForm,
   ];
 }
