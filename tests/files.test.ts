@@ -206,6 +206,12 @@ test('an incoming document is filed by keyboard, and a lab result makes its pati
   // A colleague is quicker.
   db.run`UPDATE files SET patient_id = 1 WHERE name = 'result.xml'`;
   await page.locator(`${card} select`).fill('Madame');
+  // A newborn's result has his mother's number.
+  await page.locator('::-p-aria([name="Matricule"][role="textbox"])').click({ count: 3 });
+  await page.keyboard.press('Backspace');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('1/12/26');
+  await page.keyboard.press('Tab');
   await click(`${card} button[type=submit]`);
   await shows('Quelqu’un vient de classer ce document');
   expect(db.value`SELECT patient_id FROM files WHERE name = 'result.xml'`).toBe(1);

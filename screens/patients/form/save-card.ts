@@ -53,8 +53,9 @@ export function useSaveCard(patientId: number | undefined) {
     confirmSameNumberOwner = false,
   ): Promise<number | Holders | undefined> => {
     const { stored, start, values, movers, isNamesake } = change;
+    // A new card may begin with the number that a laboratory gives for a newborn, which is his mother's.
     const givesUpNumber =
-      isCheckedRealMatricule(start.matricule) && !isCheckedRealMatricule(values.matricule);
+      stored && isCheckedRealMatricule(start.matricule) && !isCheckedRealMatricule(values.matricule);
     const question = {
       title: t('addOrUpdatePatient.numberGivenUpTitle', 'Retirer le matricule de cette fiche ?'),
       message: t(
