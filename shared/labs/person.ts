@@ -88,7 +88,7 @@ function isNewborn({ name, surname }: Person, other: Person): boolean {
 }
 
 const NEWBORN =
-  /\b(bebe|bb|baby|nouveau ne|neugeborene[rs]?|enfant|fille|fils|garcon|tochter|sohn|madchen|jumeau|jumelle|zwilling)\d*\b/;
+  /\b(bebe|bb|baby|nouveau nee?|nne?|neugeb(orene[rs]?)?|saugling|enfant|kind|kand|fille|fils|garcon|tochter|sohn|mae?dchen|jumeau|jumelle|zwilling|j(?=\d))\d*\b/;
 
 function holds(one: string, other: string): boolean {
   const [some, more] = [one.split(' '), other.split(' ')].sort((a, b) => a.length - b.length) as [

@@ -56,6 +56,7 @@ const rows: Row[] = [
   ['Thill, Bébé Anne', newborn, 'Thill, Anne', numbered, 'different', 'stranger', 'waits', 'new'],
   ['Thill, Bébé Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
   ['Sohn, BB1 Anne', undated, 'Sohn, Anne', numbered, 'ask', null, 'waits', 'asks'],
+  ['Thill, Nouveau-née Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
   ['Thill, Fille de Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
   ['Thill, Jean', bornOn('1987-11-02'), 'Thill, Jean', bornOn('1955-03-12'), 'different', 'stranger', null, 'new'],
 ];
