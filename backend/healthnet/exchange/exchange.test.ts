@@ -220,6 +220,25 @@ test('an import doesn’t wait for a run by the clock on a dead line, which leav
   expect(state()).toBe('sent');
 });
 
+test('what an import brings while a run by the clock connects counts when that one fetches the replies', async () => {
+  const { ask, cns, db, doctor, server, billed } = await exchangePractice();
+  await billed(1);
+  await ask('send-healthnet-billing');
+  cns.answerAll();
+  const line = await deadLine(server.port);
+  db.run`UPDATE healthnet_connections SET server = ${line.address}`;
+  const run = runScheduledHealthNetExchange();
+  await line.reached;
+  await holdWrites([doctor], async () => {
+    // Files of the doctor's other place come without their index.
+    db.run`DELETE FROM cns_file_memos`;
+    db.run`UPDATE cns_files SET indexed_at = NULL`;
+  });
+  line.revive();
+  await run;
+  expect(db.value`SELECT sum(paid) FROM cns_memo_lines`).toBe(88);
+});
+
 test('an import waits while a run by the clock sends, and all end that start at once', async () => {
   const { ask, cns, db, doctor, server, billed } = await exchangePractice();
   await billed(1);

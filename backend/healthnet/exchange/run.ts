@@ -64,7 +64,11 @@ async function run(here: DoctorData, isByClock = false): Promise<HealthNetExchan
     result.connected = true;
     if (givesWay()) return result;
     // From here on an import waits: what has left must be noted. A run by hand is a call, for which it waits anyway.
-    if (isByClock) endWrite = noteWrite({ name: 'healthnet-exchange', doctor });
+    if (isByClock) {
+      endWrite = noteWrite({ name: 'healthnet-exchange', doctor });
+      // An import may have come and gone meanwhile, and have brought files.
+      indexEarlierFiles(db);
+    }
     const onServer = await transport.list();
     // The replies first: one of them may make a file that waits superfluous.
     for await (const _ of downloadReplies(here, transport, onServer)) result.received++;
