@@ -28,6 +28,8 @@ beforeAll(async () => {
       created_at: '2026-03-06 10:00:00',
       medicationBlocks,
     });
+    db.script(`INSERT INTO files (name, type, source) VALUES ('lettre.pdf', 'pdf', 'scan');
+      INSERT INTO notifications (file_id) SELECT id FROM files`);
     closeAllDatabases();
   });
   workstation = await startWorkstation(port);
@@ -268,4 +270,28 @@ test('two people write today’s visit and a prescription at once, and no word o
   await here.waitForSelector('[role=dialog]', { hidden: true });
   await expect.poll(() => medicines(there)).toEqual(['Miel de forêt et thym']);
   await expect.poll(() => medicines(here)).toEqual(['Miel de forêt et thym']);
+});
+
+test('two people file one new document with different patients: the second one hears of it', async () => {
+  const [quick, slow] = (await Promise.all(
+    [server, workstation].map(async (computer) => {
+      const page = await computer.openPage('/notifications');
+      await page.emulateFocusedPage(true);
+      return page;
+    }),
+  )) as [Page, Page];
+  for (const [page, name] of [
+    [slow, 'Thill'],
+    [quick, 'Muller'],
+  ] as const) {
+    await page.locator('button[aria-label="Choisir le patient"]').click();
+    await page.waitForSelector('input[aria-label="Choisir le patient"]:focus');
+    await page.keyboard.type(name);
+    await page.waitForSelector(`[role=option] ::-p-text(${name})`);
+  }
+  await quick.keyboard.press('Enter');
+  await slow.waitForSelector('button[aria-label="Ouvrir le dossier"]');
+  await slow.keyboard.press('Enter');
+  await slow.waitForSelector('::-p-text(Quelqu’un vient de classer ce document)');
+  await slow.waitForSelector('td ::-p-text(Muller)');
 });

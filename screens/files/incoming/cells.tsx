@@ -9,7 +9,7 @@ import {
   IconPencil,
   IconUserPlus,
 } from '@tabler/icons-react';
-import type { ComponentProps } from 'react';
+import { type ComponentProps, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { patientNameOf } from '#shared/documents/people.ts';
 import { useAction } from '../../data/operations.ts';
@@ -66,29 +66,11 @@ interface PatientProps {
   setEditing(isEditing: boolean): void;
 }
 
-export function PatientCell({ notice, filing, isEditing, setEditing }: PatientProps) {
+export function PatientCell(props: PatientProps) {
   const { t } = useTranslation();
+  const { notice } = props;
   const { patient_id: patientId } = notice;
-  if (isEditing) {
-    return (
-      // biome-ignore lint/a11y/noStaticElementInteractions: keeps a click on an option from opening the row
-      <div
-        onClick={(event) => event.stopPropagation()}
-        onKeyDown={({ key }) => key === 'Escape' && setEditing(false)}
-      >
-        <PatientPicker
-          autoFocus
-          size="xs"
-          aria-label={t('notificationsPage.editPatient', 'Choisir le patient')}
-          value={patientId}
-          onChange={(chosen) => {
-            if (chosen !== null && chosen !== patientId) filing.assign(notice, chosen);
-            setEditing(false);
-          }}
-        />
-      </div>
-    );
-  }
+  if (props.isEditing) return <PatientEditor {...props} />;
   if (patientId === null) {
     return (
       <Text span c="dimmed">
@@ -104,6 +86,31 @@ export function PatientCell({ notice, filing, isEditing, setEditing }: PatientPr
         firstName={notice.patient_name}
       />
     </span>
+  );
+}
+
+function PatientEditor({ notice, filing, setEditing }: PatientProps) {
+  const { t } = useTranslation();
+  // The field hides whom a colleague chooses meanwhile.
+  const [before] = useState(notice.patient_id);
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: keeps a click on an option from opening the row
+    <div
+      onClick={(event) => event.stopPropagation()}
+      onKeyDown={({ key }) => key === 'Escape' && setEditing(false)}
+    >
+      <PatientPicker
+        autoFocus
+        size="xs"
+        aria-label={t('notificationsPage.editPatient', 'Choisir le patient')}
+        value={notice.patient_id}
+        onChange={(chosen) => {
+          if (chosen !== null && chosen !== notice.patient_id)
+            filing.assign({ fileId: notice.file_id, patientId: chosen, before });
+          setEditing(false);
+        }}
+      />
+    </div>
   );
 }
 

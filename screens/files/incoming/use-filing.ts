@@ -38,8 +38,7 @@ export function useFiling() {
   };
   return {
     dialogs: { form, menu },
-    assign: (notice: Notice, patientId: number) =>
-      move.mutate({ fileId: notice.file_id, patientId, before: notice.patient_id }),
+    assign: move.mutate,
     createPatient: (notice: Notice) => void createPatient(notice).catch(notifyError),
     /** The props of a button that leads to a record. */
     linkTo: (patientId: number) => ({
