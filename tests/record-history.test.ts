@@ -25,10 +25,12 @@ beforeAll(async () => {
       INSERT INTO patient_memos (patient_id, text, created_at, updated_at) VALUES
         (1, 'Première', '2025-01-02 09:00:00', '2025-01-02 09:00:00'),
         (1, 'Seconde', '2025-01-01 09:00:00', '2025-01-01 09:00:00');
-      INSERT INTO patients (id, title, surname, name, matricule, address) VALUES (50, '', 'Weis', 'Lou', '', '');
+      INSERT INTO patients (id, title, surname, name, matricule, address) VALUES
+        (50, '', 'Weis', 'Lou', '', ''), (51, '', 'Roth', 'Zoé', '1', '');
       WITH RECURSIVE visits(day) AS (SELECT 1 UNION SELECT day + 1 FROM visits WHERE day < 30)
         INSERT INTO consultation_data (patient_id, data, created_at)
-        SELECT 50, json_object('1', 'Visite ' || day), datetime('now', -day || ' days') FROM visits;`);
+        SELECT CASE WHEN day < 4 THEN 51 ELSE 50 END, json_object('1', 'Visite ' || day),
+          datetime('now', -day || ' days') FROM visits;`);
     colleague!().script(`INSERT INTO consultation_data (patient_id, data, created_at)
       VALUES (1, '{"1":"Otite"}', '2025-06-01 09:00:00')`);
     closeAllDatabases();
@@ -183,9 +185,12 @@ test('two windows change one note: both changes stay, and where they differ the 
   await expect.poll(() => noteOf(one)).toBe('Rappeler mardi');
 });
 
-test('a visit that comes in from another window pushes no row away under the pointer', async () => {
-  const other = await openRecord('weis');
-  const page = await openRecord('weis');
+test.each([
+  ['long', 'weis', 28],
+  ['short', 'roth', 4],
+])('a visit that comes in pushes no row of a %s history away under the pointer', async (_, name, count) => {
+  const other = await openRecord(name);
+  const page = await openRecord(name);
   const aimed = await page.waitForSelector('ol[aria-label=Historique] li[data-index="2"]');
   const top = () => aimed!.evaluate((row) => row.getBoundingClientRect().top);
   const before = await top();
@@ -194,7 +199,7 @@ test('a visit that comes in from another window pushes no row away under the poi
   await other.keyboard.type('Toux');
   await press(other, 'Control', 's');
   await page.bringToFront();
-  await page.waitForSelector('ol[aria-label=Historique] li[aria-setsize="31"]');
+  await page.waitForSelector(`ol[aria-label=Historique] li[aria-setsize="${count}"]`);
   expect(await top()).toBe(before);
   await page.mouse.move(5, 5);
   await page.waitForSelector('ol[aria-label=Historique] ::-p-text(Toux)');

@@ -22,13 +22,18 @@ export function useSteadyRow(scroller: RefObject<HTMLElement | null>, items: rea
       const moved = row.isConnected ? row.getBoundingClientRect().top - top : 0;
       if (!list || !moved) return;
       const wasAtTop = list.scrollTop === hidden.current;
+      // A short list gets room to scroll.
+      const end = list.scrollTop + moved + list.clientHeight;
+      list.style.paddingBottom = `${Math.max(0, end - list.firstElementChild!.clientHeight)}px`;
       list.scrollTop += moved;
       if (wasAtTop) hidden.current = list.scrollTop;
     });
   }, [items]);
   const release = () => {
     isAimed.current = false;
-    if (hidden.current && scroller.current?.scrollTop === hidden.current) scroller.current.scrollTop = 0;
+    const list = scroller.current;
+    if (hidden.current && list?.scrollTop === hidden.current) list.scrollTop = 0;
+    list?.style.removeProperty('padding-bottom');
     hidden.current = 0;
   };
   useWindowEvent('keydown', release);
