@@ -41,6 +41,9 @@ const named = (text: string) =>
 test.each([
   ['3 Facette 1500 €, 1 Gouttière 500 €', '1 Facette céramique 11 500 €', '2 Facette, 1 Gouttière'],
   ['3 Facette 1000 €', '2 Facettes en céramique 666.67 €', '1 Facette'],
+  ['3 Facettes 1500 €', '1 Facette 11 500 €', '2 Facettes'],
+  ['2 Prothese totale 1800 €', '1 Prothèse totale en résine 900 €', '1 Prothese totale'],
+  ['1 Prothèse haut 900 €, 1 Prothèse bas 900 €', '1 Prothèse partielle bas 900 €', '1 Prothèse haut'],
   ['1 Gouttière 250 €, 1 Blanchiment 250 €', '1 Blanchiment complet 250 €', '1 Gouttière'],
   ['1 Blanchiment 250 €, 1 Gouttière 250 €', '1 Blanchiment complet 250 €', '1 Gouttière'],
   ['1 Couronne céramique 800 €, 1 Facette 800 €', '1 Couronne zircone 800 €', '1 Facette'],

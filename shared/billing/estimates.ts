@@ -1,4 +1,5 @@
 import { type Cents, cents, dividedBy, euros, times } from '../money.ts';
+import { fold } from '../text.ts';
 import { type CnsCodeLine, quantityOf } from './act-line.ts';
 import { type CnsCodeTable, cnsTariff, findCnsCode, isCoveredByCns } from './codes/cns-codes.ts';
 import { indexesAtDate } from './codes/cns-indexes.ts';
@@ -55,7 +56,7 @@ export function unbilledActs(acts: readonly CnsCodeLine[], billed: readonly CnsC
   return planned.filter(({ left }) => left > 0).map(({ line, left }) => partOf(line, left));
 }
 
-const plain = (text: string) => text.trim().toUpperCase();
+const plain = (text: string) => fold(text.trim());
 const nameOf = ({ code, desc }: CnsCodeLine) => plain(code) || plain(desc);
 
 type Comparison = (act: CnsCodeLine, bill: CnsCodeLine) => boolean;
@@ -90,10 +91,13 @@ const sameActs = withSameName.flatMap((hasName) =>
 
 const labelHas = ({ desc }: CnsCodeLine, words: string) => !!words && plain(desc).includes(words);
 
-/** Without the first word, the others tell nothing. */
+/** Without the first long word, the others tell nothing. "Bas" or "21" may be all that tells two acts apart. */
 function countSharedWords(act: CnsCodeLine, bill: CnsCodeLine): number {
-  const shared = (plain(act.desc).match(/\p{L}{4,}/gu) ?? []).map((word) => labelHas(bill, word));
-  return shared[0] ? shared.filter(Boolean).length : 0;
+  const words = plain(act.desc).match(/\p{L}{3,}|\d{2}/gu) ?? [];
+  // One of the "Facettes" is billed as "Facette".
+  const shared = words.filter((word) => labelHas(bill, word.replace(/(?<=....)s$/, '')));
+  const first = words.find((word) => word.length > 3);
+  return first && shared.includes(first) ? shared.length : 0;
 }
 
 /** For one of them, and but for the cent by which a part of a price is rounded. */
