@@ -1,10 +1,10 @@
 import { groupBy } from '#shared/group-by.ts';
-import { inEuros } from '#shared/healthnet/amounts.ts';
+import { inEuros, netAgain } from '#shared/healthnet/amounts.ts';
 import { cnsLines, contestedLines } from '#shared/healthnet/memo-state.ts';
 import { type InvoiceResult, type MemoReply, paidLines } from '#shared/healthnet/paid-lines.ts';
-import type { ExtraKind, HealthNetExtras } from '#shared/healthnet/records.ts';
+import type { ExtraKind, HealthNetExtras, HealthNetMemoLine } from '#shared/healthnet/records.ts';
 import { type Cents, cents } from '#shared/money.ts';
-import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
+import { type Database, type DoctorData, type Sql, sql, update } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { editMemo } from '../memos/edit-memo.ts';
 import { deleteMemo, requireMemo } from '../memos/memos.ts';
@@ -39,8 +39,8 @@ export function settlePayments({ db, doctor }: DoctorData, numbers: readonly num
 }
 
 /**
- * The CNS may pay for some days of a memo after all, while the one that asks for them again hasn't left yet. It would
- * refuse them there as billed twice.
+ * The CNS may pay for some days of a memo after all, or a part, while the one that asks for them again hasn't left yet.
+ * It would refuse them there as billed twice.
  */
 function dropNeedlessRebills(here: DoctorData, numbers: readonly number[]): void {
   const { db } = here;
@@ -55,12 +55,21 @@ function dropNeedlessRebills(here: DoctorData, numbers: readonly number[]): void
     const memo = first.get(rebillOf!)!;
     const unpaid = contestedLines(memo);
     const paidDays = cnsLines(memo).flatMap((line) => (unpaid.includes(line) ? [] : line.date));
-    const needed = unpaid.length ? lines.filter(({ date }) => !paidDays.includes(date)) : [];
-    if (!needed.length) deleteMemo(here, id);
-    else if (needed.length < lines.length) {
-      const keepLineIds = needed.map((line) => line.id);
-      editMemo(here, id, keepLineIds, []);
+    const restOf = ({ date, ...line }: HealthNetMemoLine): Cents => {
+      const before = unpaid.find((each) => each.date === date);
+      const [brut, part] = [cents(line.brut), cents(line.part)];
+      return before ? netAgain({ brut, part, net: brut - part }, before) : cents(line.net);
+    };
+    const needed = unpaid.length
+      ? lines.filter((line) => !paidDays.includes(line.date) && restOf(line) > 0)
+      : [];
+    if (!needed.length) {
+      deleteMemo(here, id);
+      continue;
     }
+    for (const line of needed) update(db, 'cns_memo_lines', line.id, { net: inEuros(restOf(line)) });
+    const keepLineIds = needed.map((line) => line.id);
+    editMemo(here, id, keepLineIds, []);
   }
 }
 

@@ -209,13 +209,18 @@ test('a correction that comes under two names counts once, also when later ones 
   expect(memos[0]!.lines.map(({ paid }) => paid)).toEqual([44, 35]);
 });
 
-test.each<[string, { asked?: number[]; hasLeft?: boolean; pays: [number, number]; left: string[] }]>([
-  ['asks only for the other line once one is paid', { pays: [44, 0], left: ['ZD13'] }],
-  ['still asks for both once a part of one is paid', { pays: [20, 0], left: ['ZD11', 'ZD13'] }],
-  ['is deleted once both are paid', { pays: [44, 44], left: [] }],
-  ['stays if what it doesn’t ask for is paid', { asked: [1], pays: [44, 0], left: ['ZD13'] }],
-  ['is deleted once all that it asks for is paid', { asked: [1], pays: [0, 44], left: [] }],
-  ['stays as it is once it has left', { hasLeft: true, pays: [44, 44], left: ['ZD11', 'ZD13'] }],
+test.each<
+  [string, { asked?: number[]; hasLeft?: boolean; pays: [number, number]; left: Record<string, number> }]
+>([
+  ['asks only for the other line once one is paid', { pays: [44, 0], left: { ZD13: 44 } }],
+  [
+    'asks for the rest of one and for the other once a part is paid',
+    { pays: [20, 0], left: { ZD11: 24, ZD13: 44 } },
+  ],
+  ['is deleted once both are paid', { pays: [44, 44], left: {} }],
+  ['stays if what it doesn’t ask for is paid', { asked: [1], pays: [44, 0], left: { ZD13: 44 } }],
+  ['is deleted once all that it asks for is paid', { asked: [1], pays: [0, 44], left: {} }],
+  ['stays as it is once it has left', { hasLeft: true, pays: [44, 44], left: { ZD11: 44, ZD13: 44 } }],
 ])('a memo that asks the CNS again %s', async (_, { asked = [0, 1], hasLeft = false, pays, left }) => {
   const { ask, cns, billed } = await exchangePractice({ pays: () => 0 });
   const { id, patientId, number, lines } = await billed(1);
@@ -241,11 +246,11 @@ test.each<[string, { asked?: number[]; hasLeft?: boolean; pays: [number, number]
   );
   expect(await ask('run-healthnet-exchange')).toMatchObject({ received: 1 });
   const { memos } = await ask('get-healthnet-patient', { patientId });
-  const first = memos.find((memo) => memo.id === id)!;
-  expect([first.rebilled, ...first.lines.map((line) => line.paid)]).toEqual([left.length > 0, ...pays]);
   const again = memos.filter((memo) => memo.rebillOf === id && !memo.deletedAt);
-  expect(again.flatMap((memo) => memo.lines.map(({ code, net }) => [code, net]))).toEqual(
-    left.map((code) => [code, 44]),
+  const first = memos.find((memo) => memo.id === id)!;
+  expect([first.rebilled, ...first.lines.map((line) => line.paid)]).toEqual([again.length > 0, ...pays]);
+  expect(Object.fromEntries(again.flatMap((memo) => memo.lines.map(({ code, net }) => [code, net])))).toEqual(
+    left,
   );
 });
 
