@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
-import { localDay, printedDay, utcMoment } from '#shared/dates.ts';
+import { addDays, localDay, printedDay, printedShortDay, utcMoment } from '#shared/dates.ts';
 import { type Application, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
 import { testPrinter } from './printer.ts';
@@ -190,6 +190,56 @@ test('a visit that is finished the next morning is billed under its own day, and
   await page.locator('td button[aria-label="Nouvelle facture"]').click();
   await see('Déjà facturé depuis le 30/05/2026');
   db.close();
+});
+
+test('a bill whose visit is read late opens over nobody else’s page, and an act is of the day on which it is typed', async () => {
+  const db = new Database(databaseFile());
+  db.script(`INSERT INTO patients (title, surname, name, matricule, birth_date, address, insurance)
+    VALUES ('Madame', 'Hoffmann', 'Anne', 1990062012398, '1990-06-20', 'rue Neuve', 'CNS')`);
+  db.close();
+  await openRecord('hoffmann');
+  await page.evaluate(() => {
+    const { send } = WebSocket.prototype;
+    WebSocket.prototype.send = function (frame) {
+      if (!/queue-patient-summaries(?!.*since)/.test(String(frame))) return send.call(this, frame);
+      const readNow = () =>
+        new Promise<void>((resolve) => {
+          const { id } = JSON.parse(String(frame));
+          this.addEventListener(
+            'message',
+            ({ data }) => JSON.parse(data).id === id && setTimeout(resolve, 100),
+          );
+          send.call(this, frame);
+        });
+      Object.assign(window, { readNow });
+    };
+  });
+  await page.locator('button ::-p-text(C1)').click();
+  await page.waitForFunction(() => 'readNow' in window);
+  await page.locator('nav a[href="/misc"]').click();
+  await page.waitForFunction(() => !document.querySelector('[data-patient-header]'));
+  await page.evaluate(() => (window as unknown as { readNow(): Promise<void> }).readNow());
+  expect(new URL(page.url()).pathname).toBe('/misc');
+
+  await openEntry();
+  await page.keyboard.type('hoffmann\n');
+  await page.waitForSelector('[data-row="0"] [data-field=code]:focus');
+  // The page stays open overnight.
+  await page.evaluate(() => {
+    const Today = window.Date;
+    window.Date = new Proxy(Today, {
+      construct: (_, given) =>
+        new Today(...((given.length ? given : [Today.now() + 86_400_000]) as [number])),
+    });
+  });
+  await page.keyboard.type('c1\n');
+  const typedOn = printedShortDay(addDays(localDay(), 1));
+  await page.waitForFunction(
+    (day) => document.querySelector<HTMLInputElement>('[data-field=dateOfService]')?.value === day,
+    {},
+    typedOn,
+  );
+  await page.locator('button[aria-label="Retirer cet acte"]').click();
 });
 
 test('43 acts of an accident before the index changed cost what they did then, on screen and on five sheets', async () => {

@@ -88,7 +88,8 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
     const before = new Set(acts.map(({ uuid }) => uuid));
     const take = ({ latestInvoiceId, visitDay }: Awaited<ReturnType<typeof fetchVisit>>) => {
       setState((now) => ({ ...now, latestInvoiceId: now.latestInvoiceId ?? latestInvoiceId }));
-      setVisitDay(visitDay);
+      // A page that stays open overnight goes on with the new day.
+      setVisitDay(visitDay < localDay() ? visitDay : undefined);
       if (givenDay || visitDay === day) return;
       // Acts that were typed meanwhile.
       const isMoved = ({ uuid, dateOfService }: CnsCodeLine) => !before.has(uuid) && dateOfService === day;

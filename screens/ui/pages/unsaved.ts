@@ -116,12 +116,13 @@ export function useLeaveGuard(guard: LeaveGuard, isNeeded: LeaveNeed = always): 
 
 let checking: Promise<boolean> | null = null;
 
-/** An invoice is being begun, and the user has answered about its visit. */
-let isInvoicing = false;
+/** The patients whose invoice is being begun: the user has answered about their visit. */
+const invoicing = new Set<number | null | undefined>();
+const isAnswered = ({ invoice }: Partial<Leaving>): boolean => !!invoice && invoicing.has(invoice.patientId);
 
 /** Runs the guards once, however many ways off the page are tried meanwhile. */
 function runGuards(leaving: Partial<Leaving>): Promise<boolean> {
-  if (isInvoicing && leaving.invoice) return Promise.resolve(true);
+  if (isAnswered(leaving)) return Promise.resolve(true);
   const given = { isClosing: false, isTabClosing: false, invoice: null, showWindow() {}, ...leaving };
   checking ??= (async () => {
     for (const guard of [...guards.keys()]) {
@@ -179,13 +180,11 @@ export const mayInvoice = (patientId: number | null | undefined): Promise<boolea
  * Begins an invoice whose acts depend on what the user answers about the visit, which may be of another day. Nothing that
  * `begin` opens asks about it again.
  */
-export async function beginInvoice(patientId: number | null, begin: () => Promise<unknown>): Promise<void> {
+export async function beginInvoice(patientId: number, begin: () => Promise<unknown>): Promise<void> {
   // An impatient second click must not begin another one.
-  if (!(await mayInvoice(patientId)) || isInvoicing) return;
-  isInvoicing = true;
-  await begin().finally(() => {
-    isInvoicing = false;
-  });
+  if (!(await mayInvoice(patientId)) || invoicing.has(patientId)) return;
+  invoicing.add(patientId);
+  await begin().finally(() => invoicing.delete(patientId));
 }
 
 /** The invoice that is made on a page. An estimate isn't one. */
@@ -203,8 +202,7 @@ const opensPatient = ({ pathname, state }: Location): boolean =>
 export function useUnsavedGuard(): void {
   const blocker = useBlocker(({ nextLocation }) => {
     const leaving = { invoice: invoiceAt(nextLocation) };
-    const isAnswered = isInvoicing && leaving.invoice;
-    const isAsked = () => !isAnswered && [...guards.values()].some((isNeeded) => isNeeded(leaving));
+    const isAsked = () => !isAnswered(leaving) && [...guards.values()].some((isNeeded) => isNeeded(leaving));
     return !isCleared && (isUnsaved() || isAsked());
   });
   // A later navigation replaces the blocked one, and the last choice wins.

@@ -1,4 +1,4 @@
-import { use } from 'react';
+import { use, useLayoutEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import type { InvoiceStepState } from '#shared/billing/invoices/invoice-steps.ts';
@@ -38,11 +38,20 @@ export function useFastBilling(patientId: number | null, onPreviewStored?: () =>
   const inPlace = offered.includes('PIDv2') ? 'PIDv2' : 'Classicv2';
   const type = chosen === 'Prefacture' && !onPreviewStored ? inPlace : chosen;
   const doctor = use(WindowDoctor);
+  const shownId = useRef<number | null>(null);
+  useLayoutEffect(() => {
+    shownId.current = patientId;
+    return () => {
+      shownId.current = null;
+    };
+  }, [patientId]);
   const begin = (linesOn: (day: string, pricing: Pricing) => CnsCodeLine[]) => {
     if (!patient || !pricing || !visit.isReady || preview.isPending) return;
     void beginInvoice(patient.id, async () => {
       const isOfVisit = onPreviewStored && !visit.wantsMore;
       const visitDay = isOfVisit ? (await fetchVisit(patient.id, doctor)).visitDay : localDay();
+      // While the server was silent, the user may have gone on to somebody else.
+      if (isOfVisit && shownId.current !== patient.id) return;
       await open(patient, linesOn(visitDay, pricing), pricing, { latestInvoiceId, visitDay });
     }).catch(notifyError);
   };
