@@ -232,7 +232,10 @@ test('a bill whose visit is read late opens over nobody else’s page, and an ac
         new Today(...((given.length ? given : [Today.now() + 86_400_000]) as [number])),
     });
   });
-  await page.keyboard.type('c1\n');
+  await page.keyboard.type('c');
+  // Where a dialog that opens slowly looks for its first field.
+  await page.waitForSelector('[data-row="0"] [data-autofocus]:focus');
+  await page.keyboard.type('1\n');
   const typedOn = printedShortDay(addDays(localDay(), 1));
   await page.waitForFunction(
     (day) => document.querySelector<HTMLInputElement>('[data-field=dateOfService]')?.value === day,

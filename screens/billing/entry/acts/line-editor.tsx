@@ -1,5 +1,6 @@
 import { Paper, Text } from '@mantine/core';
 import {
+  type FocusEvent,
   type KeyboardEvent,
   type ReactNode,
   useCallback,
@@ -54,6 +55,9 @@ export function LineEditor(props: Props) {
   const travel = props.detail === 'codes' ? -1 : lines.findIndex(awaitsDistance);
   const start = travel < 0 ? { row: open, field: 'code' } : { row: travel, field: 'number' };
   const goal = useRef<Place | null>(autoFocus ? start : null);
+  // On a busy computer, a dialog gives the focus to its first field only after the first key was typed there.
+  const [focused, setFocused] = useState<Place | null>(null);
+  const first = focused && focused.row <= open ? focused : start;
   const settings = useAnswer('get-billing-settings', {}).data;
   const doctor = useAnswer('get-doctor', {}).data;
   const isOfDentist = !!doctor && isDentist(doctor);
@@ -114,6 +118,9 @@ export function LineEditor(props: Props) {
         data-detail={detail}
         aria-label={t('invoiceLines.label', 'Actes')}
         onKeyDown={onKeyDown}
+        onFocus={({ target }: FocusEvent) =>
+          target instanceof HTMLInputElement && setFocused(placeOf(target))
+        }
       >
         <thead>
           <tr>
@@ -138,7 +145,7 @@ export function LineEditor(props: Props) {
             <ActRow
               key={line.uuid}
               {...{ line, row, columns, pricing, completionsOf, edit, goTo }}
-              startField={row === start.row ? start.field : undefined}
+              startField={row === first.row ? first.field : undefined}
               dayAbove={lines[row - 1]?.dateOfService || day}
               isOpen={row === open}
               note={props.noteOf?.(line)}
