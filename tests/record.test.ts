@@ -243,13 +243,10 @@ test('who types on while the next record opens writes into that one', async () =
   await page.waitForSelector('[data-patient-header="3"]');
   await shows(page, 'Otite');
 
-  // His record is open already, so no other page takes the keys.
+  // His record is open already, so nothing is asked, and no other page takes the keys.
   await openNext('Weis', 'Luc');
-  await page.waitForSelector('[role=dialog] button:focus');
-  await page.keyboard.press('Enter');
-  await page.waitForSelector('[role=dialog]', { hidden: true });
-  await page.keyboard.type('Soja');
-  await expect.poll(() => textOf(page, 'Allergies')).toContain('Soja');
+  await typeOn(page, 'Soja et lait');
+  await expect.poll(() => textOf(page, 'Allergies')).toContain('Soja et lait');
 
   // Typed blind, a text is no answer to the question.
   await openNext('Zeimes', 'Pia');

@@ -6,6 +6,7 @@ import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../data/ope
 import { usePermission } from '../shell/context.ts';
 import { useExtensions } from '../shell/extensions.tsx';
 import { bufferTypeAhead } from '../ui/forms/type-ahead.ts';
+import { isLeavingPage } from '../ui/pages/unsaved.ts';
 import { recordReads } from './extension-points.ts';
 import { RECORD_PATH, useOpenPatients, useOpenPatientsSlice } from './open/open-patients.ts';
 
@@ -44,13 +45,15 @@ export function useOpenPatient(): (patientId: number, options?: { inNewTab?: boo
   const patients = useOpenPatients();
   return async (patientId, { inNewTab } = {}) => {
     const choice = ++lastChoice;
-    const isOnScreen = location.pathname === RECORD_PATH && patients.state.activeId === patientId;
+    const isOnScreen = () => location.pathname === RECORD_PATH && patients.state.activeId === patientId;
     const card = fetchAnswer('get-patient', { id: patientId }, doctor);
-    if (!isOnScreen) bufferTypeAhead(card);
+    if (!isOnScreen()) bufferTypeAhead(card);
     try {
       if (mayReadRecord) for (const read of reads) read(patientId, doctor);
       await card;
-      if (choice === lastChoice) await navigate(RECORD_PATH, { state: { patientId, inNewTab } });
+      // Whoever is on screen stays, unless somebody else was about to take his place.
+      if (choice !== lastChoice || (isOnScreen() && !isLeavingPage())) return;
+      await navigate(RECORD_PATH, { state: { patientId, inNewTab } });
     } catch (error) {
       notifyError(error);
     }

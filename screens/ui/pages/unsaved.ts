@@ -137,6 +137,9 @@ function runGuards(leaving: Partial<Leaving>): Promise<boolean> {
   return checking;
 }
 
+/** Whether a way off the page waits for an answer or a save. */
+export const isLeavingPage = (): boolean => (checking ?? asking) !== null;
+
 /** Returns false if the user stays with what he typed. */
 export async function discardForClose(showWindow: () => void): Promise<boolean> {
   const elsewhere = [...[...untilClose].map((nameUnsaved) => nameUnsaved()), ...nameWaitingFiles()].filter(
