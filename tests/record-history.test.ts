@@ -139,6 +139,10 @@ test('two windows change one note: both changes stay, and where they differ the 
   await save(one);
   await isSaved(one);
   await other.bringToFront();
+  // Her version doesn't come under the hands of who types the former text on the way to another one.
+  await type(other, 'Allergie\nAppeler son fils');
+  expect(await noteOf(other)).toBe('Allergie\nAppeler son fils');
+  await type(other, 'Allergie au latex\nAppeler son fils');
   await save(other);
   await other.locator('[role=dialog] ::-p-text(Garder ma version)').click();
   await other.locator('[role=dialog] form button[type=submit] ::-p-text(Enregistrer)').click();

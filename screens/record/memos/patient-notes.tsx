@@ -88,7 +88,7 @@ function PatientNotesModal({ patientId, onClose }: { patientId: number; onClose(
     <Dialog
       title={t('notes.modalTitle', 'Notes')}
       size="form"
-      isChanged={shown.some(({ id, text }) => (edits[id]?.text ?? text) !== text)}
+      isChanged={shown.some((memo) => isUnsaved(memo, edits[memo.id]))}
       onClose={onClose}
     >
       <Stack>
@@ -114,11 +114,8 @@ function PatientNotesModal({ patientId, onClose }: { patientId: number; onClose(
             key={memo.id}
             memo={memo}
             edit={edits[memo.id]}
-            onChange={(edit) =>
-              setEdits((now) =>
-                edit.text === edit.begun.text ? without(memo.id, now) : { ...now, [memo.id]: edit },
-              )
-            }
+            onChange={(edit) => setEdits((now) => ({ ...now, [memo.id]: edit }))}
+            onDrop={() => setEdits((now) => without(memo.id, now))}
             onSaved={(text) => setEdits((now) => (now[memo.id]?.text === text ? without(memo.id, now) : now))}
           />
         ))}
@@ -140,15 +137,20 @@ interface MemoEdit {
   text: string;
 }
 
+const isUnsaved = (memo: PatientMemo, edit?: MemoEdit) =>
+  !!edit && edit.text !== edit.begun.text && edit.text !== memo.text;
+
 function OwnMemo({
   memo,
   edit = { begun: memo, text: memo.text },
   onChange,
+  onDrop,
   onSaved,
 }: {
   memo: PatientMemo;
   edit?: MemoEdit;
   onChange(edit: MemoEdit): void;
+  onDrop(): void;
   onSaved(text: string): void;
 }) {
   const { t } = useTranslation();
@@ -169,7 +171,7 @@ function OwnMemo({
     onError: notifyError,
     onSuccess: (_, sent) => onSaved(sent.text),
   });
-  const remove = useAction('delete-memo', { onSuccess: () => onChange({ begun, text: begun.text }) });
+  const remove = useAction('delete-memo', { onSuccess: onDrop });
   return (
     <Stack gap="xs">
       <MemoHead
@@ -182,8 +184,10 @@ function OwnMemo({
         aria-label={t('notes.text', 'Texte de la note')}
         value={text}
         onChange={({ currentTarget }) => onChange({ begun, text: currentTarget.value })}
+        // Not as soon as the text is the former one: a colleague's would replace it under the typing hands.
+        onBlur={() => text === begun.text && onDrop()}
       />
-      {text !== memo.text && (
+      {isUnsaved(memo, edit) && (
         <Button variant="default" ml="auto" loading={save.isPending} onClick={() => save.mutate({ text })}>
           {t('notes.save', 'Enregistrer')}
         </Button>
