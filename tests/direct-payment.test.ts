@@ -144,9 +144,11 @@ test('the CNS pays the day that was just typed, and a visit paid in another wind
   await enterActs('mul', 'rue Haute', 'c1');
   await press('ArrowUp');
   await press('ArrowLeft');
-  await page.keyboard.type('99/99');
-  await payDirectly();
-  await see('est à corriger');
+  for (const wrong of ['99/99', printedDay(addDays(localDay(), 1))]) {
+    await page.keyboard.type(wrong);
+    await payDirectly();
+    await see(`${wrong}\u00a0» est à corriger`);
+  }
   await page.keyboard.type(printedDay(yesterday).slice(0, 5));
   await payDirectly();
   await page.waitForSelector(`[data-demo=simulated-act] ::-p-text(${printedShortDay(yesterday)})`);

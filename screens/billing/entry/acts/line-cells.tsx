@@ -49,8 +49,10 @@ export function DayCell(props: InputProps & { day: string; fallback: string; onC
   const take = () => {
     if (typed === null) return;
     const read = typed.trim() ? typedDay(typed, localDay(), 'last') : fallback;
-    setWrong(read === null);
-    if (read === null) return;
+    // No act is billed before it is done.
+    const isRead = read !== null && read <= localDay();
+    setWrong(!isRead);
+    if (!isRead) return;
     setTyped(null);
     if (read !== day) onChange({ dateOfService: read });
   };
