@@ -64,7 +64,7 @@ export function useNewCard(queue: readonly Appointment[]): [ReactNode, (entry: A
       notifyWarning(
         t(
           'calendar.queue.linkedMeanwhile',
-          'Patient ajouté. Le rendez-vous garde la fiche que quelqu’un a choisie entre-temps.',
+          'Le rendez-vous garde la fiche que quelqu’un a choisie entre-temps.',
         ),
       );
   });

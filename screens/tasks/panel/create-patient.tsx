@@ -30,10 +30,7 @@ export function useNewCard(
     if (latest.current.patient) {
       if (latest.current.patient.id === patientId) return;
       return notifyWarning(
-        t(
-          'tasks.board.filedMeanwhile',
-          'Patient ajouté. La tâche reste là où quelqu’un l’a classée entre-temps.',
-        ),
+        t('tasks.board.filedMeanwhile', 'La tâche reste là où quelqu’un l’a classée entre-temps.'),
       );
     }
     if (at === task.doctorCode) return onCreated(patientId);
