@@ -279,20 +279,36 @@ test('what is typed for somebody who doesn’t come is named, and stands in no o
   await page.waitForSelector('[data-patient-header="1"]');
   await shows(page, 'Pas de toux');
 
-  // His card comes later than most, and then it is refused.
+  // The one card comes late, and the other later than most, and then it is refused.
   await page.evaluate(() => {
     const { send } = WebSocket.prototype;
     WebSocket.prototype.send = function (text) {
       const frame = JSON.parse(String(text));
-      if (frame.call !== 'get-patient' || frame.input.id !== 3) return send.call(this, text);
-      setTimeout(() => send.call(this, JSON.stringify({ ...frame, input: {} })), 11_000);
+      if (frame.call !== 'get-patient') return send.call(this, text);
+      if (frame.input.id === 4) setTimeout(() => send.call(this, text), 2000);
+      else setTimeout(() => send.call(this, JSON.stringify({ ...frame, input: {} })), 11_000);
     };
   });
-  await choose(page, 'weis', 'Luc');
+  const chooseLate = async (surname: string, name: string) => {
+    await choose(page, surname, name);
+    await page.waitForSelector('[role=dialog]', { hidden: true });
+  };
+  await chooseLate('zeimes', 'Pia');
+  await chord(page, 'Digit1');
+  await question();
+  await page.keyboard.press('Enter');
+  await typeOn(page, ' et fatigue');
+  await wait(2000);
+  await page.waitForSelector('[data-patient-header="2"]');
+  await shows(page, 'Mal de gorge et fatigue');
+
+  await chooseLate('weis', 'Luc');
+  // It would begin an invoice for the patient who is still on screen.
+  await page.keyboard.press('F2');
   await typeOn(page, 'Otite');
   await page.waitForSelector('[role=alert] ::-p-text(Otite)');
   await typeOn(page, ' moyenne');
-  await shows(page, 'Pas de toux');
+  await shows(page, 'Mal de gorge et fatigue');
 
   await page.keyboard.press('F4');
   await typeOn(page, 'weis');

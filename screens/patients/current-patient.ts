@@ -5,7 +5,7 @@ import { notifyError } from '../data/notifications.ts';
 import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../data/operations.ts';
 import { usePermission } from '../shell/context.ts';
 import { useExtensions } from '../shell/extensions.tsx';
-import { bufferTypeAhead } from '../ui/forms/type-ahead.ts';
+import { bufferTypeAhead, giveUpTypeAhead, isPatientComing } from '../ui/forms/type-ahead.ts';
 import { isLeavingPage } from '../ui/pages/unsaved.ts';
 import { recordReads } from './extension-points.ts';
 import { RECORD_PATH, useOpenPatients, useOpenPatientsSlice } from './open/open-patients.ts';
@@ -32,6 +32,12 @@ export function usePatientTarget(): string {
 }
 
 let lastChoice = 0;
+
+/** Call it when somebody else is chosen in another way, so that a card that comes late doesn't take his place. */
+export function forgetChoice(): void {
+  lastChoice++;
+  if (isPatientComing()) giveUpTypeAhead();
+}
 
 /**
  * Returns a function that opens a patient's record. The last choice wins, unsaved work can hold it back like any other

@@ -3,7 +3,7 @@ import { useHotkeys } from '@mantine/hooks';
 import type { CSSProperties, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, useLocation, useNavigate } from 'react-router';
-import { bufferTypeAhead } from '../ui/forms/type-ahead.ts';
+import { bufferTypeAhead, isPatientComing } from '../ui/forms/type-ahead.ts';
 import { useBreadcrumbs } from '../ui/pages/breadcrumbs.ts';
 import type { Page } from './page.ts';
 import classes from './rail.module.css';
@@ -59,8 +59,8 @@ function Entry({ page }: { page: RailPage }) {
   const openDialog = useDialog();
   const navigate = useNavigate();
   const go = () => {
-    // Ignore the shortcut while a dialog is open.
-    if (document.querySelector('[aria-modal=true]')) return;
+    // Ignore the shortcut while a dialog is open, or while it would still mean the patient before.
+    if (document.querySelector('[aria-modal=true]') || isPatientComing()) return;
     const ofPage = document.querySelector<HTMLElement>(`main [aria-keyshortcuts=${hotkey}]`);
     if (openDialog || pathname !== target || state?.patientId) bufferTypeAhead();
     if (ofPage) ofPage.click();

@@ -13,7 +13,7 @@ import { useLeaveAccountGuard } from '../../shell/leave.ts';
 import { bufferTypeAhead } from '../../ui/forms/type-ahead.ts';
 import { confirm } from '../../ui/pages/confirm.tsx';
 import { askBeforeClose, mayLeavePage } from '../../ui/pages/unsaved.ts';
-import { usePatient } from '../current-patient.ts';
+import { forgetChoice, usePatient } from '../current-patient.ts';
 import { patientTabMarks } from '../extension-points.ts';
 import { numberOf } from '../search/patient-line.tsx';
 import { PatientName } from '../search/patient-name.tsx';
@@ -47,6 +47,7 @@ export function PatientTabStrip() {
     patientId === activeId && page.path === pathname && (state?.patientId ?? activeId) === activeId;
   /** What is typed from now on belongs to the opened page. */
   const switchTo = useCallbackRef((tab: PatientTab) => {
+    forgetChoice();
     if (!isOnScreen(tab)) {
       bufferTypeAhead();
       // The page only takes the focus if nobody has it, but a link of the rail or a button stays. A field goes.

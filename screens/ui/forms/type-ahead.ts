@@ -5,8 +5,11 @@ import { notifyWarning } from '../../data/notifications.ts';
 const MAX_WAIT_MS = 10_000;
 
 /** The page or dialog for which keys are kept. */
-let awaited: { expect(): void; giveUp(): void; signal: AbortSignal } | undefined;
+let awaited: { expect(): void; giveUp(): void; hasData(): boolean; signal: AbortSignal } | undefined;
 const isAwaited = () => awaited?.signal.aborted === false;
+
+/** Whether somebody was chosen whose data aren't there yet. A shortcut would still act on the patient before him. */
+export const isPatientComing = (): boolean => isAwaited() && !awaited!.hasData();
 
 /**
  * Call it when a shortcut or a choice leads to another page or a dialog. Until that has the focus, what is typed belongs
@@ -40,7 +43,9 @@ export function bufferTypeAhead(coming: Promise<unknown> = Promise.resolve()): v
     if (focused instanceof HTMLElement && left.has(focused)) focused.blur();
   };
   let timer = 0;
+  let hasData = false;
   const expect = () => {
+    hasData = true;
     clearTimeout(timer);
     timer = window.setTimeout(() => (isInDialog(document.activeElement) ? expect() : fail()), MAX_WAIT_MS);
   };
@@ -67,7 +72,7 @@ export function bufferTypeAhead(coming: Promise<unknown> = Promise.resolve()): v
   window.addEventListener('focusin', onFocus, { capture: true, signal });
   window.addEventListener('pointerdown', onPointerDown, { capture: true, signal });
   window.addEventListener('keydown', onKeyDown, { capture: true, signal });
-  awaited = { expect, giveUp, signal };
+  awaited = { expect, giveUp, hasData: () => hasData, signal };
 }
 
 /** Goes on with it once a question has been answered. For a patient's page, it may also begin then. */
