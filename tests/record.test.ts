@@ -245,7 +245,9 @@ test('who types on while the next record opens writes into that one', async () =
 
   // His record is open already, so nothing is asked, and no other page takes the keys.
   await openNext('Weis', 'Luc');
-  await typeOn(page, 'Soja et lait');
+  await typeOn(page, 'Soja');
+  await chord(page, 'Digit2');
+  await typeOn(page, ' et lait');
   await expect.poll(() => textOf(page, 'Allergies')).toContain('Soja et lait');
 
   // Typed blind, a text is no answer to the question.

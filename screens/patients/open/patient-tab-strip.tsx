@@ -48,13 +48,12 @@ export function PatientTabStrip() {
   /** What is typed from now on belongs to the opened page. */
   const switchTo = useCallbackRef((tab: PatientTab) => {
     forgetChoice();
-    if (!isOnScreen(tab)) {
-      bufferTypeAhead();
-      // The page only takes the focus if nobody has it, but a link of the rail or a button stays. A field goes.
-      const focused = document.activeElement;
-      if (focused instanceof HTMLElement && !focused.matches('input, textarea, [contenteditable]'))
-        focused.blur();
-    }
+    if (isOnScreen(tab)) return;
+    bufferTypeAhead();
+    // The page only takes the focus if nobody has it, but a link of the rail or a button stays. A field goes.
+    const focused = document.activeElement;
+    if (focused instanceof HTMLElement && !focused.matches('input, textarea, [contenteditable]'))
+      focused.blur();
     return navigate(tab.page.path, { state: tab.page.state });
   });
   const switchByKey = (tab: PatientTab) => {
