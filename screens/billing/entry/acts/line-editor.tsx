@@ -56,8 +56,9 @@ export function LineEditor(props: Props) {
   const start = travel < 0 ? { row: open, field: 'code' } : { row: travel, field: 'number' };
   const goal = useRef<Place | null>(autoFocus ? start : null);
   // On a busy computer, a dialog gives the focus to its first field only after the first key was typed there.
-  const [focused, setFocused] = useState<Place | null>(null);
-  const first = focused && focused.row <= open ? focused : start;
+  const focused = useRef<Place | null>(null);
+  const here = goal.current ?? focused.current;
+  const first = here && here.row <= open ? here : start;
   const settings = useAnswer('get-billing-settings', {}).data;
   const doctor = useAnswer('get-doctor', {}).data;
   const isOfDentist = !!doctor && isDentist(doctor);
@@ -118,9 +119,9 @@ export function LineEditor(props: Props) {
         data-detail={detail}
         aria-label={t('invoiceLines.label', 'Actes')}
         onKeyDown={onKeyDown}
-        onFocus={({ target }: FocusEvent) =>
-          target instanceof HTMLInputElement && setFocused(placeOf(target))
-        }
+        onFocus={({ target }: FocusEvent) => {
+          if (target instanceof HTMLInputElement) focused.current = placeOf(target);
+        }}
       >
         <thead>
           <tr>
