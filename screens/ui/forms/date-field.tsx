@@ -65,7 +65,7 @@ export function DateField({ value, onChange, means, after, onUnread, error, ...i
 
   const faults = {
     unread: t('ui.dayUnread', 'Cette date n’existe pas.'),
-    toCome: t('ui.dayToCome', 'Cette date est dans le futur.'),
+    toCome: t('ui.dayToCome', 'Date dans le futur.'),
   };
 
   return (
