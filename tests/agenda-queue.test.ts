@@ -171,6 +171,34 @@ test('a child gets his mother’s card only if somebody says that they are one p
   );
 });
 
+test('a new card stays open while the doctor links another one to the visit, and his choice holds', async () => {
+  stored((db) => {
+    addAgendaPatient(db, 14, 'Weis', 'Lou');
+    addAppointment(db, { id: 24, person: 2, patient: 14, day, minute: 600, length: 30 });
+  });
+  const desk = await application.openPage('/calendar');
+  await openQueue(desk);
+  await act(24, 'Créer la fiche', desk);
+  await desk.locator('[role=dialog] select').fill('Madame');
+  const birthDate = await desk.waitForSelector('[role=dialog] ::-p-aria([name="Date de naissance"])');
+  await birthDate!.type('3/4/1990');
+  const doctor = await application.openPage('/calendar');
+  await openQueue(doctor);
+  await act(24, 'même téléphone', doctor);
+  await click(button('Oui, la même', '[role=dialog]'), doctor);
+  await doctor.waitForSelector(button('Ouvrir le dossier', '[data-queue-entry="24"]'));
+  await desk.bringToFront();
+  await desk.waitForSelector(button('Ouvrir le dossier', '[data-queue-entry="24"]'));
+  await click(button('Enregistrer', '[role=dialog]'), desk);
+  await see('Le rendez-vous garde la fiche', desk);
+  expect(stored((db) => db.value`SELECT external_patient_id FROM calendar_temp_patients WHERE id = 14`)).toBe(
+    1,
+  );
+  // The card stays Élise's for the journeys below.
+  stored((db) => db.run`UPDATE calendar_temp_patients SET external_patient_id = NULL WHERE id = 14`);
+  await page.bringToFront();
+});
+
 test('another agenda’s feed shows the day with its cards, and keeps it when the feed refuses', async () => {
   await page.goto(new URL('/settings/interface', page.url()).href, { waitUntil: 'networkidle0' });
   await page.type('#interface-calendar-ics-url', `${feed.address}/abc\n`);
@@ -201,30 +229,5 @@ test('a wrong link is moved to another card from the record', async () => {
   await see('Aucun patient de l’agenda');
   expect(stored((db) => db.value`SELECT external_patient_id FROM calendar_temp_patients WHERE id = 11`)).toBe(
     2,
-  );
-});
-
-test('a new card stays open while the doctor links another one to the visit, and his choice holds', async () => {
-  stored((db) => {
-    addAgendaPatient(db, 14, 'Weis', 'Lou');
-    addAppointment(db, { id: 24, person: 2, patient: 14, day, minute: 600, length: 30 });
-  });
-  const desk = await application.openPage('/calendar');
-  await openQueue(desk);
-  await act(24, 'Créer la fiche', desk);
-  await desk.locator('[role=dialog] select').fill('Madame');
-  const birthDate = await desk.waitForSelector('[role=dialog] ::-p-aria([name="Date de naissance"])');
-  await birthDate!.type('3/4/1990');
-  const doctor = await application.openPage('/calendar');
-  await openQueue(doctor);
-  await act(24, 'même téléphone', doctor);
-  await click(button('Oui, la même', '[role=dialog]'), doctor);
-  await doctor.waitForSelector(button('Ouvrir le dossier', '[data-queue-entry="24"]'));
-  await desk.bringToFront();
-  await desk.waitForSelector(button('Ouvrir le dossier', '[data-queue-entry="24"]'));
-  await click(button('Enregistrer', '[role=dialog]'), desk);
-  await see('Le rendez-vous garde la fiche', desk);
-  expect(stored((db) => db.value`SELECT external_patient_id FROM calendar_temp_patients WHERE id = 14`)).toBe(
-    1,
   );
 });
