@@ -158,6 +158,8 @@ test('the patient of an appointment that goes to another person is told, unless 
   const assistant = { ...person, id: backend.nextId(), name: 'Léa Hoffmann', doctenaApiKey: null };
   backend.agenda.persons.push(assistant);
   backend.agenda.reasons[0]!.personIds.push(assistant.id);
+  // What the journeys before have booked for this hour would stand beside the visits, and under the pointer.
+  backend.agenda.appointments.splice(0);
   const day = localDay();
   const visits = [540, 600].map((minute) =>
     addAppointment(backend, doctor, {
