@@ -147,7 +147,7 @@ test('after the update, who has left the app keeps his name, and a stranger’s 
   expect(await accounts()).toEqual([null, null]);
   standIn.next('refuse', 'GET /patients/502');
   expect(await cards()).toEqual([other, patientId]);
-  expect(await accounts()).toEqual([501, null]);
+  expect(await accounts()).toEqual([null, null]);
   expect(await cards()).toEqual([undefined, patientId]);
   const reads = () => standIn.requests.filter(({ url }) => url.pathname.startsWith('/patients/50')).length;
   const before = reads();

@@ -177,13 +177,13 @@ const cardOf = sql`coalesce(
   (SELECT id FROM patients WHERE id = c.external_patient_id AND backend_patient_id IS NULL AND deleted_at IS NULL))`;
 
 /**
- * The account to write to for a card, by the same rule. A number that nobody has checked since the update may still name a
- * stranger, who must get no medical data.
+ * The account to write to for a card, by the same rule. A number that isn't known to be his, such as that of an account that
+ * can't be read any more, may name a stranger, who must get no medical data.
  */
 export const accountOfCard = (db: Database, patientId: number): number | null =>
   getPatientBackendPatientId(db, patientId) ??
   db.value<number>`SELECT backend_patient_id FROM chat_conversations c
-    WHERE external_patient_id = ${patientId} AND refused_card IS NOT 'unchecked' AND ${cardOf} = ${patientId}` ??
+    WHERE external_patient_id = ${patientId} AND refused_card IS NULL AND ${cardOf} = ${patientId}` ??
   null;
 
 /** The card to which a conversation belongs, also one that nobody has begun. */
