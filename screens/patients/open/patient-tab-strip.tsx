@@ -10,9 +10,9 @@ import { fold } from '#shared/text.ts';
 import { makeRequest, useAnswers, WindowDoctor } from '../../data/operations.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { useLeaveAccountGuard } from '../../shell/leave.ts';
-import { bufferTypeAhead } from '../../ui/forms/type-ahead.ts';
+import { bufferTypeAhead, giveUpTypeAhead } from '../../ui/forms/type-ahead.ts';
 import { confirm } from '../../ui/pages/confirm.tsx';
-import { askBeforeClose, mayLeavePage } from '../../ui/pages/unsaved.ts';
+import { askBeforeClose, isLeavingPage, mayLeavePage } from '../../ui/pages/unsaved.ts';
 import { forgetChoice, usePatient } from '../current-patient.ts';
 import { patientTabMarks } from '../extension-points.ts';
 import { numberOf } from '../search/patient-line.tsx';
@@ -48,12 +48,17 @@ export function PatientTabStrip() {
   /** What is typed from now on belongs to the opened page. */
   const switchTo = useCallbackRef((tab: PatientTab) => {
     forgetChoice();
-    if (isOnScreen(tab)) return;
-    bufferTypeAhead();
-    // The page only takes the focus if nobody has it, but a link of the rail or a button stays. A field goes.
-    const focused = document.activeElement;
-    if (focused instanceof HTMLElement && !focused.matches('input, textarea, [contenteditable]'))
-      focused.blur();
+    if (isOnScreen(tab)) {
+      // Another page that waits for a save gives way to this one.
+      if (!isLeavingPage()) return;
+      giveUpTypeAhead();
+    } else {
+      bufferTypeAhead();
+      // The page only takes the focus if nobody has it, but a link of the rail or a button stays. A field goes.
+      const focused = document.activeElement;
+      if (focused instanceof HTMLElement && !focused.matches('input, textarea, [contenteditable]'))
+        focused.blur();
+    }
     return navigate(tab.page.path, { state: tab.page.state });
   });
   const switchByKey = (tab: PatientTab) => {

@@ -45,6 +45,7 @@ export function bufferTypeAhead(coming: Promise<unknown> = Promise.resolve()): v
   let timer = 0;
   let hasData = false;
   const expect = () => {
+    if (signal.aborted) return;
     hasData = true;
     clearTimeout(timer);
     timer = window.setTimeout(() => (isInDialog(document.activeElement) ? expect() : fail()), MAX_WAIT_MS);
