@@ -88,6 +88,23 @@ test('templates and past invoices turn into fast texts', () => {
   expect(topFastTexts(many, 80)).toHaveLength(50);
 });
 
+test('a series of sessions counts as what is done on one day, once per invoice', () => {
+  const series = (...days: string[][]) => {
+    const lines = days.flatMap((codes, day) =>
+      codes.map((code) => ({ code, dateOfService: `2027-03-${10 + day}` })),
+    );
+    return { data: JSON.stringify(lines) };
+  };
+  const invoices = [
+    series(['ZK30', 'ZKD']),
+    series(...Array.from({ length: 12 }, () => ['ZK21'])),
+    series(['ZK10'], ['ZK20'], ['ZK20']),
+    series(...Array.from({ length: 6 }, () => ['ZK20'])),
+    series(['ZK10'], ['ZK20']),
+  ];
+  expect(topFastTexts(invoices, null)).toEqual(['ZK20', 'ZK10', 'ZK30+ZKD', 'ZK21']);
+});
+
 test('what the CNS does not cover stands apart', () => {
   const lines = ['c1', 'R.1', 'S1', 'abc', ' '].map((code) => ({ ...blankCodeLine(), code, tarif: '10,10' }));
   const { codesCNS, codesNotCNS, totalAmountCents } = divideLines(lines, codes);

@@ -1,3 +1,4 @@
+import { groupsOf } from '../group-by.ts';
 import { isObject, parseJson } from '../json.ts';
 import { type Cents, cents } from '../money.ts';
 import { blankCodeLine, type CnsCodeLine, totalOf } from './act-line.ts';
@@ -50,12 +51,17 @@ export function readTemplateCodes(codes: string | null | undefined): TemplateCod
   }));
 }
 
-/** Returns the fast texts of the most frequent invoices, most frequent first, up to the doctor's limit. */
+/**
+ * Returns the fast texts of the most frequent invoices, most frequent first, up to the doctor's limit. The acts of each
+ * day are a text of their own, which counts once per invoice: a physiotherapist bills a whole series of sessions at once.
+ */
 export function topFastTexts(invoices: readonly { data: string }[], limitSetting: unknown): string[] {
   const counts = new Map<string, number>();
   for (const { data } of invoices) {
-    const text = fastTextOf(readInvoiceData(data)?.lines ?? []);
-    if (text) counts.set(text, (counts.get(text) ?? 0) + 1);
+    const days = groupsOf(readInvoiceData(data)?.lines ?? [], ({ dateOfService }) => dateOfService);
+    for (const text of new Set(days.map(fastTextOf))) {
+      if (text) counts.set(text, (counts.get(text) ?? 0) + 1);
+    }
   }
   const wanted = Number.parseFloat(String(limitSetting));
   const limit = wanted >= 0 ? Math.min(Math.floor(wanted), 50) : 5;
