@@ -129,6 +129,25 @@ test('a day lists who was seen without an invoice, and an invoice written later 
   ]);
 });
 
+const [sunday, monday, tuesday, friday] = ['2025-03-02', '2025-03-03', '2025-03-04', '2025-03-07'] as const;
+test.each([
+  ['Monday’s visit was billed on Tuesday', [monday, tuesday], tuesday, [monday], true],
+  ['it was billed together with Monday’s', [monday, tuesday], tuesday, [monday, tuesday], false],
+  ['Monday’s house call was noted down and billed on Tuesday', [tuesday], tuesday, [monday], false],
+  ['a hospital stay was noted down at its end', [tuesday], tuesday, [sunday, monday], false],
+  ['it was billed on Friday', [monday, tuesday], friday, [tuesday], false],
+  ['its imported invoice has no days', [monday, tuesday], tuesday, [''], false],
+  ['its imported invoice has no acts', [monday, tuesday], tuesday, [], false],
+  ['there was none when Monday’s was billed', [monday], tuesday, [monday], false],
+])('Tuesday’s visit: %s', (_, visits, written, actDays, toInvoice) => {
+  const data = JSON.stringify(actDays.map((dateOfService) => ({ code: 'C1', dateOfService })));
+  const { db } = practiceWith({ created_at: `${written} 10:00:00`, data });
+  for (const day of visits) {
+    db.run`INSERT INTO consultation_data (patient_id, data, created_at) VALUES (1, '{}', ${`${day} 09:00:00`})`;
+  }
+  expect(getDayOverview(db, tuesday).rows).toMatchObject([{ toInvoice }]);
+});
+
 test('a day also lists whose visit was begun then and never saved, who owes nothing for that alone', () => {
   const { db } = practiceWith();
   const begin = (patientId: number, begunAt: string | null, column = 'consultation_data_type_id') =>

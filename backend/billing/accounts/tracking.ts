@@ -23,6 +23,8 @@ export interface InvoiceSummary {
   status: InvoiceListStatus;
   /** The day it was written, and the days of its acts. */
   days: string[];
+  /** The day of each act, or an empty text. */
+  actDays: string[];
   createdAt: string;
   number: string | null;
   codes: string[];
@@ -52,6 +54,9 @@ export function getDayOverview(db: Database, day: string, sessions: readonly Cou
     WHERE deleted_at IS NULL AND id IN ${sql.list(
       [...consultations, ...invoices, ...sessions, ...drafts].map(({ patientId }) => patientId),
     )}`;
+  // Without a visit on the days of its acts, it bills what was noted down this day: a house call or a hospital stay.
+  const isForOtherVisits = ({ patientId, actDays }: InvoiceSummary) =>
+    actDays.length > 0 && actDays.every((actDay) => actDay !== day && hasVisit(db, patientId, actDay));
   const rows = patients.map((patient) => {
     const seen = consultations.filter(({ patientId }) => patientId === patient.id);
     const billed = invoices.filter(({ patientId }) => patientId === patient.id).reverse();
@@ -60,6 +65,7 @@ export function getDayOverview(db: Database, day: string, sessions: readonly Cou
     // A visit that is a session of a course is billed with the course.
     const standalone = seen.filter(({ id }) => !held.some(({ consultationId }) => consultationId === id));
     const isOpen = ({ memoId, privateInvoiceId }: CourseSession) => !memoId && !privateInvoiceId;
+    const written = billed.filter(({ kind }) => kind === 'invoice');
     return {
       patient,
       time: seen[0]?.time ?? begun?.time ?? (billed[0] ? printedMoment(billed[0].createdAt).slice(11) : ''),
@@ -75,8 +81,10 @@ export function getDayOverview(db: Database, day: string, sessions: readonly Cou
         : undefined,
       toInvoice:
         held.some(isOpen) ||
-        // A refused direct payment or a pre-invoice waits for its invoice too.
-        (standalone.length + billed.length > 0 && !billed.some(({ kind }) => kind === 'invoice')),
+        (standalone.length
+          ? written.every(isForOtherVisits)
+          : // A refused direct payment or a pre-invoice waits for its invoice too.
+            billed.length > 0 && !written.length),
     };
   });
   const begunAt = ({ patient, time }: { patient: PatientSummary; time: string }) =>
@@ -88,6 +96,11 @@ export function getDayOverview(db: Database, day: string, sessions: readonly Cou
   );
   return { day, rows };
 }
+
+const hasVisit = (db: Database, patientId: number, day: string): boolean =>
+  !!db.value`
+    SELECT 1 FROM consultation_data
+    WHERE patient_id = ${patientId} AND substr(created_at, 1, 10) = ${day} AND deleted_at IS NULL`;
 
 /** A consultation's time is local. */
 function listConsultations(db: Database, day: string) {
@@ -143,16 +156,15 @@ export function listInvoicesOfDayOrPatient(
         WHERE ${which} AND ${isListed} AND ${isLive}`.map((row) => {
         const lines = readInvoiceData(row.invoice_data)?.lines ?? [];
         const written = parseMoment(row.invoice_created_at);
-        const days = [
-          written ? localDay(written) : '',
-          ...lines.map((line) => line.dateOfService.slice(0, 10)),
-        ];
+        const actDays = lines.map((line) => line.dateOfService.slice(0, 10));
+        const days = [written ? localDay(written) : '', ...actDays];
         return {
           key: invoiceHistoryRowKey(row),
           patientId: row.patient_id,
           kind,
           status: row.invoice_status,
           days: [...new Set(days.filter(Boolean))],
+          actDays,
           createdAt: row.invoice_created_at,
           number: kind === 'invoice' ? numberOf(row) : null,
           codes: lines.map(({ code }) => code).filter(Boolean),
