@@ -25,7 +25,7 @@ import { taskOperations } from './operations.ts';
 import { rewriteTaskUserUuid, unassignTasksOfUser } from './people.ts';
 import { followSettings } from './settings/follow-settings.ts';
 import { settingsOperations } from './settings/operations.ts';
-import { rewriteRecipient } from './settings/routing.ts';
+import { rewriteRecipient, sendResultsToDoctor } from './settings/routing.ts';
 import type { TaskRow } from './store/rows.ts';
 
 export const tasks = defineFeature({
@@ -59,6 +59,7 @@ export const tasks = defineFeature({
     ),
   ],
   hooks: [
+    onHook('user-added', (db, { doctor, person }) => sendResultsToDoctor({ db, doctor }, person)),
     onHook('user-removed', (db, { doctor, person }) => unassignTasksOfUser({ db, doctor }, person)),
     onHook('user-uuid-changed', (db, { doctor, from, to }) => {
       rewriteTaskUserUuid({ db, doctor }, from, to);

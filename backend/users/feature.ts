@@ -33,6 +33,8 @@ declare module '../core/events.ts' {
 
 declare module '../core/data/hooks.ts' {
   interface Hooks {
+    /** Somebody may sign in at a doctor from now on; `person` is the user's uuid. */
+    'user-added': { doctor: DoctorCode; person: string };
     /** A practice user was removed from a doctor's database; `person` is the user's uuid. */
     'user-removed': { doctor: DoctorCode; person: string };
     /** What belonged to one person at a doctor now belongs to another. */

@@ -140,6 +140,7 @@ export function addFirst(at: DoctorData, person: Person): number {
 
 export function addPerson(at: DoctorData, person: Person, denied: readonly Permission[], by: number): void {
   const id = insertUser(at, person, false, denied);
+  runHooks('user-added', at.db, { doctor: at.doctor, person: person.uuid });
   logUserAction(at, 'userAdded', by, { ...person, id });
 }
 

@@ -1,9 +1,11 @@
 import { z } from 'zod';
+import { spellingsOf } from '#shared/patients/names.ts';
 import type { AiInstruction, PracticeTaskSettings } from '#shared/tasks/settings.ts';
 import type { TaskPerson } from '#shared/tasks/task.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import { readJsonSetting, writeSetting } from '../../db/settings.ts';
+import { getDoctorRow } from '../../doctors/doctors.ts';
 import { readTaskSettings } from '../../files/files.ts';
 import { listUsers } from '../../users/users.ts';
 import { listPeople } from '../people.ts';
@@ -51,6 +53,34 @@ export const resultInstruction = (
 
 export const writeRouting = ({ db, doctor }: DoctorData, routing: ResultsRouting): void =>
   writeSetting(db, doctor, ROUTING_KEY, JSON.stringify(routing));
+
+/**
+ * A doctor's new results go to himself once he has a sign-in, unless somebody was chosen. Stored as a choice, it outlasts
+ * later changes of names. Where two people could be meant, nothing changes.
+ */
+export function sendResultsToDoctor(data: DoctorData, person: string): void {
+  const routing = readRouting(data.db);
+  const people = listPeople(data.db);
+  const { recipient } = routing;
+  if (recipient?.kind === 'ai' || people.some(({ uuid }) => uuid === recipient?.uuid)) return;
+  const { name, surname } = getDoctorRow(data.db) ?? {};
+  if (!name?.trim() || !surname?.trim()) return;
+  const wanted = wordsOfName(`${name} ${surname}`);
+  const namesakes = people.filter((each) => wordsOfName(each.name).some((words) => wanted.includes(words)));
+  if (namesakes.length === 1 && namesakes[0]!.uuid === person)
+    writeRouting(data, { ...routing, recipient: { kind: 'person', uuid: person } });
+}
+
+const TITLES = ['dr', 'dre', 'docteur', 'doctor', 'dokter', 'prof', 'med', 'dent'];
+
+/** The words of a name in each of its spellings, in any order and without titles: "Dr Mueller Sophie" is Sophie Müller. */
+const wordsOfName = (name: string | null): string[] =>
+  spellingsOf(name).map((spelling) =>
+    (spelling.match(/\p{L}+/gu) ?? [])
+      .filter((word) => !TITLES.includes(word))
+      .sort()
+      .join(' '),
+  );
 
 /** A person who gets results by the routing has another id now. */
 export function rewriteRecipient(data: DoctorData, from: string, to: string): void {

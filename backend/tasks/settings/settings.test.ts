@@ -1,5 +1,13 @@
+import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
+import { addDoctor, askAs, type TestDoctor, testPractice } from '../../app/testing.ts';
+import { DoctorCode } from '../../core/data/doctor-code.ts';
+import { createDoctor } from '../../doctors/doctors.ts';
+import {
+  createPracticeUser,
+  removePracticeUser,
+  savePracticeUser,
+} from '../../users/practice-users-changes.ts';
 
 const open = async ({ ask }: TestDoctor) => (await ask('list-open-tasks')).tasks;
 
@@ -44,4 +52,42 @@ test('each change needs its own right', async () => {
   await expect(secretary('set-results-routing', { boardUuid: null })).rejects.toMatchObject({
     code: 'permission_denied',
   });
+});
+
+test('a doctor gets his own results once he has a sign-in, unless somebody was chosen', async () => {
+  testPractice();
+  const anna = { address: null, passwordsAt: () => ['anna'] };
+  const add = (name: string, doctors: string[]) =>
+    createPracticeUser(anna, { name, password: randomUUID(), deniedPermissions: [], doctors });
+  await createPracticeUser(anna, { name: 'Anna', password: 'anna', deniedPermissions: [], doctors: [] });
+
+  const cases: [first: string, family: string, people: string[], receiver: string][] = [
+    ['Sophie', 'Müller', ['Léa', 'Dr Mueller Sophie', 'Claire Muller'], 'Dr Mueller Sophie'],
+    ['Jean-Paul', 'Muller', ['Dr. Muller, Jean Paul'], 'Dr. Muller, Jean Paul'],
+    ['Paul', 'Muller', ['Dr Muller', 'Claire Muller', 'Secrétariat Dr Paul Muller'], 'Anna'],
+    ['', 'Muller', ['Muller Dr'], 'Anna'],
+  ];
+  for (const [index, [name, surname, people, receiver]] of cases.entries()) {
+    const doctor = DoctorCode.from(`3000000${index}`);
+    createDoctor(doctor, { title: 'Dr', name, surname });
+    for (const person of people) await add(person, [doctor]);
+    expect((await askAs(doctor, 'anna')('get-results-routing')).effective).toMatchObject({ name: receiver });
+  }
+
+  const doctor = DoctorCode.from('40000000');
+  createDoctor(doctor, { title: 'Dr', name: 'Marc', surname: 'Klein' });
+  const ask = askAs(doctor, 'anna');
+  const receiver = async () => {
+    const { effective } = await ask('get-results-routing');
+    return effective?.kind === 'person' ? effective : null;
+  };
+  await add('Marc Klein', [doctor]);
+  const { uuid } = (await receiver())!;
+  await savePracticeUser(anna, { uuid, name: 'Marco', rights: {} });
+  expect(await receiver()).toMatchObject({ name: 'Marco' });
+  await removePracticeUser(anna, uuid);
+  expect(await receiver()).toMatchObject({ name: 'Anna' });
+  await ask('set-results-routing', { recipient: { kind: 'person', uuid: (await receiver())!.uuid } });
+  await add('Dr Marc Klein', [doctor]);
+  expect(await receiver()).toMatchObject({ name: 'Anna' });
 });
