@@ -160,7 +160,7 @@ interface Declaration<Shape extends z.ZodRawShape, Answer> {
   /**
    * The operation also reads or writes other doctors' data. A client then sends its credentials for them, and screens
    * refetch after those doctors' changes too. An import at any of them holds the call up if it writes. With "asked", it
-   * writes to them by `call.ask` alone, so that only the inner call waits.
+   * writes to them by `call.ask` or `runWrite` alone, so that only the inner write waits.
    */
   others?: true | 'asked';
   /** The HTTP status and body of refusals that other programs expect in a fixed form. */

@@ -76,7 +76,7 @@ export const nextHold = (doctor: DoctorCode): Promise<void> | undefined =>
 interface Writing {
   name: string;
   doctor: DoctorCode | null;
-  /** It may also write to colleagues' databases: itself or, if "asked", by calls that wait there. */
+  /** It may also write to colleagues' databases: itself or, if "asked", by inner writes that wait there. */
   others?: boolean | 'asked';
 }
 interface Write extends Writing {

@@ -29,9 +29,9 @@ const readOperations = {
   'get-healthnet-patient': healthNetOperation('patient', {
     reads: [...reads, 'fixedData'],
     input: { patientId: rowId },
-    run: async ({ patientId }, call) => ({
+    run: ({ patientId }, call) => ({
       ...loadHealthNetPatient(call.db, patientId),
-      problems: await activeProblemsOf(call, patientId),
+      problems: activeProblemsOf(call, patientId),
     }),
   }),
   /** The same for the patients of a day, by their ids. */

@@ -40,7 +40,7 @@ export async function exportPatientDossier(
   const { patientId, format } = request;
   const context = pageContext(db, patientId);
   logActivity(call, 'patients', 'getPatient', { patientId });
-  const fixed = await getPatientAggregateFixedData(call, patientId);
+  const fixed = getPatientAggregateFixedData(call, patientId);
   const sections = buildDossierSections(
     { here: call, patientId, context, fixed, history: getPatientAggregateHistory(db, [patientId]) },
     { ...request, sections: request.sections.filter((key) => format === 'pdf' || isWordSection(key)) },

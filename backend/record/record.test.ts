@@ -1,10 +1,13 @@
+import { renameSync } from 'node:fs';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { blockOf } from '#shared/prescriptions/prescription.ts';
 import { chronicLineTexts, type MedicationBlock } from '#shared/records/chronic-lists.ts';
-import { addDoctor, type TestDoctor, testPractice } from '../app/testing.ts';
+import { addDoctor, askAs, type TestDoctor, testPractice } from '../app/testing.ts';
 import { installHooks, onHook } from '../core/data/hooks.ts';
 import { Database, insert, sql } from '../core/database.ts';
 import { onChange } from '../core/events.ts';
+import { closeDatabase } from '../db/doctor-databases.ts';
+import { holdWrites } from '../db/hold-writes.ts';
 import { startTestServer } from '../server/testing.ts';
 import { mergeIntoDraft } from './consultations/drafts.ts';
 import { consultationExists, writeTaskConsultation } from './consultations/task-notes.ts';
@@ -380,18 +383,61 @@ test.each<[string, theirType: string | null, isShared: boolean]>([
   expect(await textsOf(own.ask, patientId)).toEqual(['Latex, iode', 'Grippe']);
 });
 
-test('a card of the same person opens no fixed data of a colleague at whom the user has no right', async () => {
+test('a locum without access to the colleague who noted the allergies first reads and notes them, and nothing else of his', async () => {
   const [own, colleague] = [withPatient(), withColleague()];
   const { patientId } = own;
   await colleague.ask('save-fixed-data-by-patient-id', { patientId: 40, data: allergy('Latex') });
+  await colleague.ask('create-chronic-treatment-list', { patientId: 40, texts: ['Ramipril'] });
   await colleague.userWithout();
-  for (const name of ['get-fixed-data-by-patient-id', 'get-fixed-data-history'] as const) {
-    await expect(own.ask(name, { patientId })).rejects.toThrow('target_doctor_unauthorized');
-  }
-  expect(await own.ask('get-patient-aggregate-fixed-data', { patientId })).toMatchObject({
+  // He has left the practice for now.
+  await colleague.ask('archive-doctor', { archived: true });
+  const locum = await own.userWithout();
+  const edit = { patientId, data: allergy('Latex, iode', 'Latex') };
+  const [secretary, ai] = [await own.userWithout('patients.profile'), askAs(own.doctor, null, 'helper')];
+  for (const ask of [secretary, ai])
+    await expect(ask('save-fixed-data-by-patient-id', edit)).rejects.toThrow('permission_denied');
+  await expect(secretary('get-fixed-data-by-patient-id', { patientId })).rejects.toThrow('permission_denied');
+
+  expect(await locum('save-fixed-data-by-patient-id', edit)).toMatchObject({ conflicts: [] });
+  expect(await ai('get-fixed-data-by-patient-id', { patientId })).toMatchObject([{ text: 'Latex, iode' }]);
+  const [former] = await locum('get-fixed-data-history', { patientId });
+  await locum('restore-fixed-data', { historyId: former!.id, patientId, typeId: 3 });
+  expect(await locum('get-patient-aggregate-fixed-data', { patientId })).toMatchObject({
+    fixedData: [{ patient_id: 40, text: 'Latex' }],
+    chronicTreatmentLists: [],
+    failed: [],
+  });
+  expect(own.db.value`SELECT count(*) FROM fixed_data`).toBe(0);
+  expect(await locum('get-colleagues-fixed-data', { patientId })).toMatchObject({
+    colleagues: [],
+    isRestricted: true,
+  });
+});
+
+test('allergies at a colleague are read while his database takes in an import, and are never empty because it is away', async () => {
+  const [{ ask, db, patientId }, colleague] = [withPatient(), withColleague()];
+  await colleague.ask('save-fixed-data-by-patient-id', { patientId: 40, data: allergy('Latex') });
+  const texts = () => ask('get-fixed-data-by-patient-id', { patientId });
+  const save = () =>
+    ask('save-fixed-data-by-patient-id', { patientId, data: allergy('Latex, iode', 'Latex') });
+  let saving: Promise<unknown> | undefined;
+  await holdWrites([colleague.doctor], async () => {
+    saving = save();
+    await ask('add-memo', { patientId, text: 'Own' });
+    expect(await texts()).toMatchObject([{ text: 'Latex' }]);
+  });
+  await saving;
+  expect(await texts()).toMatchObject([{ text: 'Latex, iode' }]);
+
+  closeDatabase(colleague.doctor);
+  renameSync(colleague.db.file, `${colleague.db.file}.away`);
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  expect(await ask('get-patient-aggregate-fixed-data', { patientId })).toMatchObject({
     fixedData: [],
     failed: ['fixedData', 'fixedDataHistoryTypeIds'],
   });
+  await expect(save()).rejects.toThrow('database_missing');
+  expect(db.value`SELECT count(*) FROM fixed_data`).toBe(0);
 });
 
 test('a chronic list records each change and its deletion', async () => {
@@ -555,7 +601,6 @@ test('a colleague’s record of "Jean Paul" is asked about, and shown with its a
 test('without the right at a colleague, nothing is written there, and no failure is told', async () => {
   const [{ ask, patientId }, colleague] = [withPatient(), withColleague()];
   const { id: memoId } = await colleague.ask('add-memo', { patientId: 40, text: 'Theirs' });
-  await colleague.ask('save-fixed-data-by-patient-id', { patientId: 40, data: allergy('Latex') });
   const secretary = await colleague.userWithout('patients.profile');
   await expect(secretary('get-patient-aggregate-history', { patientId: 40 })).rejects.toThrow(
     'permission_denied',
@@ -565,9 +610,9 @@ test('without the right at a colleague, nothing is written there, and no failure
   await expect(ask('delete-memo-for-doctor', { doctorCode, memoId })).rejects.toThrow(
     'target_doctor_unauthorized',
   );
-  await expect(ask('save-fixed-data-by-patient-id', { patientId, data: allergy('') })).rejects.toThrow(
-    'target_doctor_unauthorized',
-  );
+  await expect(
+    ask('save-colleague-fixed-data', { doctorCode, patientId: 40, data: allergy('') }),
+  ).rejects.toThrow('target_doctor_unauthorized');
   expect(await ask('get-colleagues-history', { patientId })).toEqual({
     matricule,
     colleagues: [],
@@ -599,8 +644,12 @@ test.each([
 test('other programs reach the record by its routes', async () => {
   const practice = await startTestServer();
   onTestFinished(() => practice.stop());
-  const [{ port, token, db }] = practice.doctors;
+  const [{ port, token, db }, colleague] = practice.doctors;
   addCard({ db });
+  // Her allergies are at the colleague, whose token isn't sent.
+  const anna = { matricule: '1990010112345', name: 'Anna' };
+  addCard({ db }, anna);
+  saveFixedDataWithConflicts(colleague, addCard(colleague, anna), allergy('Iode'));
   const type = { id: 1, name: 'Motif', position: 1, is_main: 1, is_active: 1, is_health_parameters: null };
   const cases: [call: string, body: unknown, status: number, answer: unknown][] = [
     ['PUT consultation-data/patient/1', { data: { 1: 'Toux' } }, 200, { changes: 1, lastInsertRowid: 1 }],
@@ -615,6 +664,8 @@ test('other programs reach the record by its routes', async () => {
       200,
       { conflicts: [{ text: 'Latex' }] },
     ],
+    ['PUT fixed-data/patient-id/2', { data: allergy('Iode, latex', 'Iode') }, 200, { conflicts: [] }],
+    ['GET fixed-data/patient-id/2', undefined, 200, [{ text: 'Iode, latex' }]],
     ['POST fixed-data/restore', {}, 400, { error: 'historyId is required' }],
     [`POST chronic-treatment-lists/by-matricule/${matricule}`, { texts: ['Bas'] }, 201, 1],
     ['GET patient-aggregate/history/0', undefined, 400, { error: 'Invalid patient ID' }],

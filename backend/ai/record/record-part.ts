@@ -64,7 +64,7 @@ export const readRecordPart = operation('POST ai/record-part', {
     if (!id) return null;
     const card = getPatient(call, id) ?? refuse('patient_missing');
     const doctor = getDoctorRow(call.db);
-    const fixed = await getPatientAggregateFixedData(call, id);
+    const fixed = getPatientAggregateFixedData(call, id);
     const history = readHistoryMembers(call.db, [id], historyMembers);
     const identity = identityOf(call.db, id);
     const name = [card.surname, card.name].map((part) => part?.trim()).filter(Boolean);

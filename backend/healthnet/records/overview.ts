@@ -1,6 +1,5 @@
 import type { HealthNetPatientData } from '#shared/healthnet/records.ts';
-import { type Database, sql } from '../../core/database.ts';
-import type { Call } from '../../core/operation.ts';
+import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { getPatientAggregateFixedData } from '../../record/record.ts';
 import { billerCodeOf, readConnection } from '../exchange/connection.ts';
 import { queryCnsFiles } from './files.ts';
@@ -26,8 +25,8 @@ export function loadHealthNetPatient(
 const ACTIVE_PROBLEMS = 1;
 
 /** Empty if a colleague keeps them and they can't be read now: they only begin a report. */
-export async function activeProblemsOf(call: Call, patientId: number): Promise<string> {
-  const { fixedData } = await getPatientAggregateFixedData(call, patientId);
+export function activeProblemsOf(here: DoctorData, patientId: number): string {
+  const { fixedData } = getPatientAggregateFixedData(here, patientId);
   const texts = fixedData.filter(({ fixed_data_type_id }) => fixed_data_type_id === ACTIVE_PROBLEMS);
   return texts.flatMap(({ text }) => text?.trim() || []).join('\n');
 }

@@ -1,8 +1,10 @@
 import { z } from 'zod';
 import type { FixedDataSaveItem, FixedDataSaveResult } from '#shared/records/fixed-data.ts';
 import * as field from '../../core/calls/fields.ts';
+import { announce } from '../../core/events.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
+import { runWrite } from '../../db/hold-writes.ts';
 import { atColleague, badRequest, byMatricule, byPatient, invalidPatient, optionalText } from '../inputs.ts';
 import { patientIdsOf, requirePatientOf } from '../patient-store.ts';
 import { renameTypes } from '../type-names.ts';
@@ -44,37 +46,41 @@ const fixedDataByPatient = operation('GET fixed-data/patient-id/:patientId', {
   others: true,
   refusals: invalidPatient,
   input: byPatient,
-  async run(input, call) {
-    const home = await openFixedDataHome(call, input.patientId);
-    return listSharedFixedData(ownCard(call, input.patientId), home);
-  },
+  run: ({ patientId }, call) =>
+    listSharedFixedData(ownCard(call, patientId), findFixedDataHome(call, patientId)),
 });
-
-/** Finds a patient's fixed-data home for reading. At a colleague's, the user must hold the right there too. */
-export async function openFixedDataHome(call: Call, ownId: number): Promise<FixedDataHome> {
-  const home = findFixedDataHome(call, ownId);
-  if (home.doctor !== call.doctor)
-    await call.ask(fixedDataByPatient, { patientId: home.patientId }, home.doctor);
-  return home;
-}
 
 const ownCard = ({ doctor, db }: Call, patientId: number): FixedDataHome => ({ doctor, db, patientId });
 
-/** Writing at a colleague's home is a call there, so that the user's right is checked in that database too. */
+/** Writes at a colleague who is the patient's home, once no import holds his database. */
+const writeAtHome = <Result>(
+  call: Call,
+  ownId: number,
+  write: (home: FixedDataHome) => Result,
+): Promise<Result> =>
+  runWrite({ name: 'PUT fixed-data', doctor: findFixedDataHome(call, ownId).doctor }, async () => {
+    // The import may have moved the texts.
+    const written = write(findFixedDataHome(call, ownId));
+    // A workstation that knows this doctor alone hears of no change at the colleague.
+    announce('fixedData', call.doctor, { patientId: ownId });
+    return written;
+  });
+
 async function saveAtHome(
   call: Call,
   ownId: number,
   data: FixedDataSaveItem[],
 ): Promise<FixedDataSaveResult> {
   const home = findFixedDataHome(call, ownId);
-  const { doctor, patientId } = home;
-  if (doctor === call.doctor) return saveFixedDataWithConflicts(call, patientId, data);
+  if (home.doctor === call.doctor) return saveFixedDataWithConflicts(call, home.patientId, data);
   const own = ownCard(call, ownId);
   const kept = typesKeptHere(own, home);
   const [here, there] = [true, false].map((isHere) =>
     data.filter((item) => kept.includes(item.fixed_data_type_id) === isHere),
   ) as [FixedDataSaveItem[], FixedDataSaveItem[]];
-  const saved = there.length ? await call.ask(saveFixedData, { patientId, data: there }, doctor) : null;
+  const saved = there.length
+    ? await writeAtHome(call, ownId, (home) => saveFixedDataWithConflicts(home, home.patientId, there))
+    : null;
   const conflicts = here.length ? saveKeptHere(own, home, here).conflicts : [];
   return { success: true, conflicts: [...(saved?.conflicts ?? []), ...conflicts] };
 }
@@ -110,11 +116,10 @@ async function restoreAtHome(
   typeId: number | undefined,
 ): Promise<Restored> {
   const home = findFixedDataHome(call, ownId);
-  const { doctor, patientId } = home;
-  if (doctor === call.doctor) return restoreFixedDataVersion(call, historyId, patientId);
+  if (home.doctor === call.doctor) return restoreFixedDataVersion(call, historyId, home.patientId);
   if (typeId && typesKeptHere(ownCard(call, ownId), home).includes(typeId))
     return restoreFixedDataVersion(call, historyId, ownId);
-  return call.ask(restore, { historyId, patientId }, doctor);
+  return writeAtHome(call, ownId, (home) => restoreFixedDataVersion(home, historyId, home.patientId));
 }
 
 const restore = operation('POST fixed-data/restore', {
@@ -136,10 +141,8 @@ export const fixedDataOperations = {
     others: true,
     refusals: invalidPatient,
     input: byPatient,
-    async run(input, call) {
-      const home = await openFixedDataHome(call, input.patientId);
-      return listSharedHistory(ownCard(call, input.patientId), home);
-    },
+    run: ({ patientId }, call) =>
+      listSharedHistory(ownCard(call, patientId), findFixedDataHome(call, patientId)),
   }),
   'save-fixed-data-by-patient-id': saveFixedData,
   'save-fixed-data-by-matricule': saveByMatricule,

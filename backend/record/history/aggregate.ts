@@ -9,15 +9,14 @@ import type {
 } from '#shared/records/aggregate.ts';
 import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
 import { authorKey, type RecordKind, recordKinds, unlistedRecordKinds } from '#shared/records/kinds.ts';
-import type { Database } from '../../core/database.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
 import { extensionsOf } from '../../core/feature.ts';
-import type { Call } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { consultations, getConsultationDataTypes } from '../consultations/consultations.ts';
 import { listDrafts } from '../consultations/drafts.ts';
 import { hasChronicListVersions, listChronicTreatmentLists } from '../fixed-data/chronic-lists.ts';
 import { getFixedDataTypes } from '../fixed-data/fixed-data.ts';
-import { openFixedDataHome } from '../fixed-data/fixed-data-operations.ts';
+import { type FixedDataHome, findFixedDataHome } from '../fixed-data/home.ts';
 import { listSharedFixedData, sharedTypesWithHistory, typesKeptHere } from '../fixed-data/own-types.ts';
 import { memos } from '../memos.ts';
 import { patientStore } from '../patient-store.ts';
@@ -99,18 +98,14 @@ export function readHistoryMembers<Member extends keyof HistoryMembers>(
   return readMembers<Pick<HistoryMembers, Member>>(wanted as never, db, patientIds);
 }
 
-export async function getPatientAggregateFixedData(
-  call: Call,
+export function getPatientAggregateFixedData(
+  { doctor, db }: DoctorData,
   patientId: number,
-): Promise<PatientAggregateFixedData> {
-  // A failed or refused lookup fails only the members that depend on it.
-  const [lookup] = await Promise.allSettled([openFixedDataHome(call, patientId)]);
-  const own = { doctor: call.doctor, db: call.db, patientId };
-  const found = lookup.status === 'fulfilled' ? lookup.value : undefined;
-  const home = () => {
-    if (lookup.status === 'rejected') throw lookup.reason;
-    return lookup.value;
-  };
+): PatientAggregateFixedData {
+  const own = { doctor, db, patientId };
+  let found: FixedDataHome | undefined;
+  // A failed lookup fails only the members that depend on it.
+  const home = () => (found ??= findFixedDataHome(own, patientId));
   const members = readMembers<FixedDataMembers>(
     {
       fixedDataTypes: getFixedDataTypes,
@@ -124,7 +119,7 @@ export async function getPatientAggregateFixedData(
       },
       chronicTreatmentLists: listChronicTreatmentLists,
     },
-    call.db,
+    db,
     [patientId],
   );
   return {
