@@ -189,7 +189,16 @@ test('a visit that is finished the next morning is billed under its own day, and
   await see('09:00');
   await page.locator('td button[aria-label="Nouvelle facture"]').click();
   await see('Déjà facturé depuis le 30/05/2026');
+
+  // A pre-invoice that was left when its visit was billed.
+  const act = { code: 'C1', tarif: '51,95', dateOfService: '2026-05-31' };
+  db.run`INSERT INTO invoices_preview (id, doctor_id, patient_id, created_at, data, total_amount)
+    VALUES (1, 1, 50, '2026-05-31 18:00:00', ${JSON.stringify([act])}, 5195)`;
   db.close();
+  await open('/invoices/history');
+  await page.locator('main ::-p-text(Préfacture)').click();
+  await page.locator('aside button ::-p-text(Facturer)').click();
+  await see('Déjà facturé depuis le 31/05/2026');
 });
 
 test('a bill whose visit is read late opens over nobody else’s page, and an act is of the day on which it is typed', async () => {

@@ -180,6 +180,11 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
     else flushSync(() => setTurn(turn + 1));
     void latestGoOn.current(hasDirectPayment ? lastPidVariant.get(doctor) : undefined);
   };
+  // A pre-invoice may have been left behind when its visit was billed. Other acts of earlier days are billed by the month.
+  const preparedDays = acts.flatMap(({ sources, dateOfService }) =>
+    sources?.some(({ kind }) => kind === 'preview') && dateOfService ? dateOfService : [],
+  );
+  const firstDay = [day, ...preparedDays].sort()[0]!;
   const replaceAll = (text: string) => {
     if (!pricing) return;
     change(() => linesOfFastText(text, day, pricing));
@@ -224,7 +229,7 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
       )}
       <EntryFooter
         {...{ acts, problem, goOn, retry }}
-        warning={<BilledSince patientId={patientId} day={day} />}
+        warning={<BilledSince patientId={patientId} day={firstDay} />}
         staleTables={pricing ? error : null}
       />
     </div>
