@@ -1,3 +1,4 @@
+import { computeBmi } from '../records/measures.ts';
 import type { HealthNetConfig } from './config.ts';
 import { actSessionsOf, hasTitle, sessionsOfAct } from './course-state.ts';
 import type { OrdonnanceRecord, ReportKind, SessionMeasures } from './records.ts';
@@ -41,18 +42,23 @@ export type ReportValues = Partial<
 export const textsOfReport = (kind: ReportKind): readonly (typeof reportTexts)[number][] =>
   reportTexts.filter((text) => !('kind' in text) || text.kind === kind);
 
-/** What a report begins with. What was saved for it stays. */
+/** What a report begins with. What was saved for it stays. `bmiFormula` is the doctor's own one. */
 export function dieteticReportDefaults(
   kind: ReportKind,
   course: OrdonnanceRecord,
   problems: string,
   { labels }: HealthNetConfig,
+  bmiFormula: string | null,
 ): ReportValues {
   const initial: ReportValues = kind === 'rap2' ? (course.reports.rap1 ?? {}) : {};
   const acts = course.actes.filter(({ count }) => count > 0).map(({ code }) => code);
   const pathologies = course.pathologies.map((code) => `${code} ${labels.pathologies[code] ?? ''}`.trim());
+  const sessions = withBmi(
+    course.sessions.flatMap(({ measures }) => measures ?? []),
+    bmiFormula,
+  );
   const measured = (field: keyof SessionMeasures) => {
-    const values = course.sessions.flatMap(({ measures }) => measures?.[field].trim() || []);
+    const values = sessions.flatMap((measures) => measures[field].trim() || []);
     const [first = '', last = ''] = [values[0], values.at(-1)];
     return kind === 'rap2' && first !== last ? `${first} → ${last}` : first;
   };
@@ -65,6 +71,15 @@ export function dieteticReportDefaults(
     imc: measured('imc'),
     ...course.reports[kind],
   };
+}
+
+/** A patient who is only weighed has the height that was measured last. */
+function withBmi(sessions: readonly SessionMeasures[], bmiFormula: string | null): SessionMeasures[] {
+  let tai = '';
+  return sessions.map((measures) => {
+    tai = measures.taille || tai;
+    return { ...measures, imc: measures.imc || computeBmi({ tai, poi: measures.poids }, bmiFormula) || '' };
+  });
 }
 
 /** On which days an act was held in the whole treatment: the initial course, those that it replaced, its extensions. */

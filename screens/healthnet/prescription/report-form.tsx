@@ -16,6 +16,7 @@ import {
 } from '#shared/healthnet/reports.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer } from '../../data/operations.ts';
+import { useBmiFormula } from '../../record/store/record.ts';
 import { useEdit } from '../../ui/edit/use-edit.ts';
 import { useAutosave } from '../../ui/forms/autosave.ts';
 import { useRequiredFields } from '../../ui/forms/required-fields.ts';
@@ -35,9 +36,10 @@ interface Props {
 export function DieteticReportForm({ kind, course, coursesOfPatient, problems, config }: Props) {
   const { t } = useTranslation();
   const [typed, setTyped] = useState<ReportValues>({});
-  const stored = dieteticReportDefaults(kind, course, problems, config);
+  const bmiFormula = useBmiFormula();
+  const stored = dieteticReportDefaults(kind, course, problems, config, bmiFormula);
   const unsaved = { ...course, reports: { ...course.reports, [kind]: {} } };
-  const proposed = Object.entries(dieteticReportDefaults(kind, unsaved, problems, config));
+  const proposed = Object.entries(dieteticReportDefaults(kind, unsaved, problems, config, bmiFormula));
   const values = { ...stored, ...typed };
   // What is stored follows the course again, also when a colleague changes it.
   useEffect(() => {
