@@ -151,6 +151,11 @@ test('in the practice’s agenda, the patient of a task is booked at a colleague
     // His first card has the number of hers.
     const db = openDoctorDatabase(klein, join(data, 'multi-corvan-tide', klein));
     writeCard(db, null, { title: 'Monsieur', surname: 'Kieffer', name: 'Tom' });
+    const roth = addDoctor(data, '90000003', 'Dr Max Roth');
+    openDoctorDatabase(roth, join(data, 'multi-corvan-tide', roth)).script(`
+      INSERT INTO doctors (title, name, surname, health_id, code_prestataire, archived)
+        VALUES ('Dr', 'Max', 'Roth', '', '90000003', 1);
+      INSERT INTO tasks (uuid, title, created_at, change_no) VALUES ('t', 'Troponine', '2026-12-01', 1);`);
     closeAllDatabases();
   });
   const page = await application.openPage('/patients/patient-search');
@@ -185,4 +190,9 @@ test('in the practice’s agenda, the patient of a task is booked at a colleague
       JOIN patients ON patients.id = external_patient_id`,
   );
   expect(booked).toEqual([{ surname: 'Muller' }]);
+
+  // What still waits for a doctor who has left is named.
+  await page.goto(new URL('/practice/tasks', page.url()).href);
+  const note = await page.waitForSelector('main [role=alert] ::-p-text(Dr Max Roth)');
+  expect(await note!.evaluate((line) => line.textContent)).toMatch(/\(archivé\).*: 1$/);
 });

@@ -33,6 +33,15 @@ export function MissingDoctors({ board }: { board: Board }) {
           )}
         </Alert>
       ))}
+      {board.archived.map(({ doctor, name, count }) => (
+        <Alert key={doctor} color="yellow" mb="sm">
+          {t(
+            'tasks.board.archivedDoctor',
+            '{{name}} (archivé) : tâches ouvertes dans son compte : {{count}}',
+            { name, count },
+          )}
+        </Alert>
+      ))}
       {isSigningIn && <PasswordPrompt onClose={() => setIsSigningIn(false)} onOpen={retryAll} />}
     </>
   );

@@ -24,10 +24,14 @@ export function useBoard({ isPractice = false, withTasks = true }) {
   const own = use(WindowDoctor);
   const nameOf = useDoctorName();
   const practice = usePracticeDoctors();
+  const archived = usePracticeDoctors({ areArchived: true });
   const codes = useMemo(() => (isPractice ? practice : own ? [own] : []), [isPractice, practice, own]);
   const contexts = useAnswers(
     'get-task-context',
-    [...new Set([...codes, ...practice])].map((doctor) => ({ doctor, input: {} })),
+    [...new Set([...codes, ...practice, ...(isPractice ? archived : [])])].map((doctor) => ({
+      doctor,
+      input: {},
+    })),
   );
   // Not every colleague may know the person at this screen. Any doctor who does has the practice's settings.
   const asked = own ?? contexts.find(({ data }) => data)?.data?.doctorCode;
@@ -65,6 +69,12 @@ export function useBoard({ isPractice = false, withTasks = true }) {
     /** The doctors whose tasks can't be shown, and why. */
     missing: open.doctors.flatMap(({ doctor, error, refetch }) =>
       error && !(isPractice && isStranger(error)) ? { doctor, name: nameOf(doctor), error, refetch } : [],
+    ),
+    /** The archived doctors for whom something still waits. Only their own boards show it. */
+    archived: answers.flatMap((data) =>
+      isPractice && data?.archived && data.counts.open
+        ? { doctor: data.doctorCode, name: nameOf(data.doctorCode), count: data.counts.open }
+        : [],
     ),
     doctorOf: (code: string) => colleagues.find(({ doctorCode }) => doctorCode === code),
     isMine: (task: TaskRecord) =>
