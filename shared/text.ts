@@ -1,11 +1,23 @@
-/** The text without its accents, so that "Käthe" is found as "Kathe". The case stays. */
+/** The text in plain letters, so that "Käthe" is found as "Kathe", and "Kozłowski" as "Kozlowski". The case stays. */
 export function removeDiacritics(text: string): string {
-  return isPlain.test(text) ? text : text.normalize('NFD').replace(combiningMarks, '');
+  if (isPlain.test(text)) return text;
+  return text
+    .normalize('NFD')
+    .replace(combiningMarks, '')
+    .replace(wholeLetters, (letter) => plainLetters[letter]!);
 }
 
 // Searches fold every row's text, and most of it has nothing to fold.
 const isPlain = /^[\p{ASCII}]*$/u;
 const combiningMarks = /[\u0300-\u036f]/g;
+
+/** Unicode doesn't take these letters apart. */
+// biome-ignore format: small letters and capitals
+const plainLetters: Record<string, string> = {
+  ł: 'l', ø: 'o', đ: 'd', ı: 'i', ß: 'ss', œ: 'oe', æ: 'ae',
+  Ł: 'L', Ø: 'O', Đ: 'D', ẞ: 'SS', Œ: 'Oe', Æ: 'Ae',
+};
+const wholeLetters = new RegExp(`[${Object.keys(plainLetters).join('')}]`, 'g');
 
 /** The text without accents and in lower case, as searches compare it. */
 export const fold = (text: string): string => removeDiacritics(text).toLowerCase();

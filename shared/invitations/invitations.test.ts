@@ -11,7 +11,7 @@ import { defaultInviteComposerValues, withSenderName } from './composer.ts';
 import { addressesIn, type InviteCard, mergeInvitePeople, patientsOf } from './people.ts';
 import { toInternationalPhone } from './phone-numbers.ts';
 import { countSmsSegments, toGsmFriendlyText } from './sms-length.ts';
-import { normalizeSmsSettings, toSmsProviderSettings } from './sms-provider.ts';
+import { defaultSmsSender, normalizeSmsSettings, toSmsProviderSettings } from './sms-provider.ts';
 import { inviteEmailSignature, inviteSmsFooter, inviteSubject } from './texts.ts';
 
 test.each([
@@ -67,6 +67,7 @@ test('the proposed texts name the sender, and follow his name until their end is
     'Rendez-vous à partir du 1er janvier / Terminbuchung ab 1. Januar / Appointments from January 1',
   );
   expect(defaultInviteComposerValues([doctor], [], null)).toMatchObject({ smsSender: 'DrWeber' });
+  expect(defaultSmsSender({ title: 'Dr', surname: 'Weiß' })).toBe('DrWeiss');
   const draft = defaultInviteComposerValues([doctor], [], 'Cabinet du Parc');
   const renamed = withSenderName({ ...draft, emailText: 'Bonjour' }, 'Cabinet Nord', profile);
   expect(renamed).toMatchObject({ smsSender: 'CabinetNord', emailText: 'Bonjour' });

@@ -12,7 +12,6 @@ export interface PersonName {
 /** Folds a name for searches and comparisons: lower case, no accents, single spaces. */
 export function foldName(text: Text): string {
   return removeDiacritics((text ?? '').toLowerCase())
-    .replace(/[œæß]/g, (letter) => ({ œ: 'oe', æ: 'ae', ß: 'ss' })[letter] ?? letter)
     .replace(/[\s\-‐‑'’.]+/g, ' ')
     .trim();
 }

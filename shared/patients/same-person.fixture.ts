@@ -48,6 +48,8 @@ const rows: Row[] = [
   ['Thill, Anne', bornOn('1985-11-04'), 'Thill, Anne', bornOn(born), 'different', 'his', null, 'new'],
   ['Thill, Anne', bornOn('1958-07-14'), 'Thill, Anne', bornOn(born), 'different', 'his', null, 'new'],
   ['Thill, Anne', madeUp('1985071400001'), 'Thill, Anne', madeUp('1985071400002'), 'same', 'his', null, 'same'],
+  ['KOZLOWSKI, MALGORZATA', numbered, 'Kozłowski, Małgorzata', numbered, 'same', 'his', 'filed', 'same'],
+  ['KOZLOWSKI, PAWEL', bornOn(born), 'Kozłowski, Paweł', bornOn(born), 'same', 'his', null, 'same'],
   // Two people: twins, newborns and their mothers, father and son.
   ['Thill, Lou', otherNumber, 'Thill, Léa', numbered, 'different', 'stranger', null, 'new'],
   ['Thill, Bébé', newborn, 'Thill, Louise', numbered, 'different', 'stranger', 'waits', 'new'],

@@ -11,6 +11,7 @@ const options = icd10Options([
   { code: 'E11.9', label: 'Diabète de type 2' },
   { code: 'E53.8', label: 'Carence, voir aussi E11' },
   { code: 'I10', label: 'Hypertension' },
+  { code: 'R60.0', label: 'Œdème localisé' },
   { code: 'Chapitre IX', label: 'Hypertension' },
 ]);
 
@@ -19,6 +20,7 @@ test.each([
   ['e11', ['E11.9'], ['E53.8']],
   ['type diabete', [], ['E11.9']],
   ['hyper', [], ['I10']],
+  ['oedeme', [], ['R60.0']],
   [' . ', [], []],
 ])('searching %j beside %j finds %j', (query, present, found) => {
   expect(searchIcd10Codes(options, query, present).map(({ code }) => code)).toEqual(found);

@@ -34,7 +34,7 @@ const asTyped = (word: string): string => word.toLowerCase().replaceAll('œ', 'o
 
 const hasCapital = (word: string): boolean => /\p{Lu}/u.test(word);
 
-const consonantsOf = (word: string): string => fold(word).replace(/[aeiouyœæ'’ -]|(.)(?=\1)/g, '');
+const consonantsOf = (word: string): string => fold(word).replace(/[aeiouy'’ -]|(.)(?=\1)/g, '');
 
 /** In a short word, two mistakes can turn it into any other. */
 export const allowedMistakes = (word: string): number => (word.length < 5 ? 1 : 2);

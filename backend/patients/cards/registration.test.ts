@@ -3,6 +3,7 @@ import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { setDoctorName, setIsMulti } from '../../core/data/installation.ts';
 import { otherDoctors } from '../../db/doctor-databases.ts';
 import { resumeOutboxes } from '../../db/outbox.ts';
+import { findListedPatients } from '../search/lists.ts';
 import { searchPatientCards } from '../search/search.ts';
 import { jean } from '../testing.ts';
 import { type PatientCard, readCard, writeCard } from './card.ts';
@@ -43,6 +44,31 @@ test('a card is found by a few letters, its number or its phone, and again after
   expect(find('kieff')).toEqual(['Kieffer']);
   here.db.run`UPDATE patients SET deleted_at = datetime('now') WHERE id = ${id}`;
   expect(find('kieff')).toEqual([]);
+});
+
+test('a name is found as it is written, and in plain letters', () => {
+  const here = testPractice();
+  const names = {
+    Kozłowski: 'kozlowski',
+    Sørensen: 'sorensen',
+    Đorđević: 'dordevic',
+    Yıldız: 'yildiz',
+    Hadžić: 'hadzic',
+    Weiß: 'weiss',
+    Müller: 'muller',
+    'Łukasik Lætitia': 'lukasik laetitia',
+  };
+  for (const [index, surname] of Object.keys(names).entries())
+    writeCard(here.db, null, { ...jean, surname, matricule: `198507141000${index}` });
+  const listed = (q: string) => findListedPatients(here.db, { q, order: 'newest', descending: true });
+  for (const [name, plain] of Object.entries(names))
+    for (const typed of [name, name.toUpperCase(), plain]) {
+      expect([typed, searchPatientCards(here.db, typed).map(({ surname }) => surname)]).toEqual([
+        typed,
+        [name],
+      ]);
+      expect([typed, listed(typed).length]).toEqual([typed, 1]);
+    }
 });
 
 test('a number belongs to one card of the practice, and a person without one gets a free number', () => {
