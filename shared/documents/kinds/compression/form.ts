@@ -56,12 +56,12 @@ export const form: FormDef = {
       meaning: 'The medical diagnosis',
     }),
     day('dateInterventionChirurgicale', text('prescriptionForms.surgeryDate', 'Date de l’intervention'), {
-      means: 'last',
+      means: 'lastOrSoon',
       isHalf: true,
       meaning: 'Date of the surgery',
     }),
     day('dateLymphatique', text('compressionModal.dateLymphatique', 'Début du drainage'), {
-      means: 'last',
+      means: 'lastOrSoon',
       meaning: 'Start date of the lymphatic drainage',
     }),
     {

@@ -31,7 +31,7 @@ export const form: FormDef = {
     }),
     day('dateIntervention', text('prescriptionForms.surgeryDate', 'Date de l’intervention'), {
       shownIf: (state) => state.typeTraitement === 'post-surgery',
-      means: 'last',
+      means: 'lastOrSoon',
     }),
     select('treatmentType', text('kineModal.treatment', 'Acte'), {
       sentAs: 'traitement',
