@@ -23,7 +23,8 @@ beforeAll(async () => {
       SELECT 1, column1, datetime('now', '-1 minute'), 0, 1, '[{"code":"C1"}]', column2 + column3, column2, column3, column4
       FROM (VALUES (1, 5000, 0, NULL), (2, 3000, 0, NULL), (2, 0, 7000, 2))`;
     db.run`INSERT INTO dent_estimations (patient_id, created_at, data, total_amount)
-      VALUES (1, datetime('now'), '[{"code":"DC1","dent":"11","desc":"Consultation","tarif":"90,00"}]', 9000)`;
+      VALUES (1, datetime('now'), '[{"code":"DC1","dent":"11","desc":"Consultation","tarif":"90,00"},
+        {"desc":"Blanchiment","tarif":"250,00"}]', 34000)`;
     db.run`INSERT INTO consultation_data (patient_id, created_at, data) VALUES (3, ${`${yesterday} 10:00:00`}, '{"1":"Toux"}')`;
     db.run`INSERT INTO auto_savings (patient_id, consultation_data_type_id, text, begun_at)
       VALUES (2, 1, 'Lumbago', ${`${localDay()} 00:00:01`})`;
@@ -92,6 +93,10 @@ test('an estimate is put right and printed, and its acts go on to an invoice', a
   expect((await printer.sheets())[0]).toMatch(/Devis dentaire.*DC1.*95,00.*Couronne en céramique/);
   await click('Facturer');
   await page.waitForSelector('input[value=DC1]');
+  // An act without a code can be billed alone.
+  await page.locator('[data-row="0"] [aria-label="Retirer cet acte"]').click();
+  await click('Passer au paiement');
+  await see('Non payé');
 });
 
 test('the day is closed on one page, which shows what is not saved and what must be in the drawer', async () => {

@@ -5,7 +5,10 @@ import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import { addDays, startOfDay } from '#shared/dates.ts';
 import { type Database, sql } from '../core/database.ts';
 
-/** Returns, by patient, the acts of the invoices that were made on these days. */
+/**
+ * Returns, by patient, the acts of the invoices that were made on these days. The label stands for a missing code:
+ * otherwise, such an act would look unbilled.
+ */
 export function loadInvoicedCodes(db: Database, patientIds: readonly number[], { first, last }: DayRange) {
   const invoices = db.all<{ patient_id: number; data: string }>`
     SELECT patient_id, data FROM invoices
@@ -17,7 +20,7 @@ export function loadInvoicedCodes(db: Database, patientIds: readonly number[], {
     const codes = byPatient.get(patient_id) ?? [];
     byPatient.set(patient_id, codes);
     for (const line of readInvoiceData(data)?.lines ?? []) {
-      const code = line.code.trim();
+      const code = line.code.trim() || line.desc.trim();
       const listed = codes.find((each) => each.code.toUpperCase() === code.toUpperCase());
       if (listed) listed.quantity += quantityOf(line);
       else if (code) codes.push({ code, quantity: quantityOf(line) });

@@ -31,11 +31,15 @@ test.each([
   expect(told).toEqual(lines(waiting).map((line) => ({ ...line, uuid: '' })));
 });
 
-/** "3 Facette en céramique 11 1000 €" are three acts without a code on tooth 11, at 1000 € together. */
+/**
+ * "3 Facette en céramique 11 1000 €" are three acts without a code on tooth 11, at 1000 € together. "PROV: Provisoire"
+ * has a code.
+ */
 const named = (text: string) =>
   text.split(', ').map((act) => {
-    const [, number, desc, dent = '', tarif] = /^(\d) (.+?)(?: (\d\d))? ([\d.]+) €$/.exec(act)!;
-    return { ...blankCodeLine(number), desc: desc!, dent, tarif: tarif! };
+    const [, number, code = '', desc, dent = '', tarif] =
+      /^(\d) (?:(\w+): )?(.+?)(?: (\d\d))? ([\d.]+) €$/.exec(act)!;
+    return { ...blankCodeLine(number), code, desc: desc!, dent, tarif: tarif! };
   });
 
 test.each([
@@ -56,9 +60,12 @@ test.each([
   ['1 Couronne 800 €', '1 Couronne provisoire 100 €', '1 Couronne'],
   ['1 Implant 16 900 €', '1 Implant en titane 26 900 €', '1 Implant'],
   ['1 Gouttière 250 €', '1 Contrôle 250 €', '1 Gouttière'],
+  ['1 Provisorium 120 €, 1 Gouttière 120 €', '1 PROV: Provisorium 120 €', '1 Gouttière'],
+  ['1 Provisorium 120 €', '1 PROV: Provisorium 80 €', '1 Provisorium'],
+  ['1 Prothèse provisoire 120 €', '1 DB10: Prothèse 120 €', '1 Prothèse provisoire'],
   // "LA" also stands in "BLANCHIMENT".
   ['1 La gouttière 250 €', '1 Blanchiment 250 €', '1 La gouttière'],
-])('of %s, once %s is billed under a changed label, %s waits', (planned, billed, waiting) => {
+])('of %s, once %s is billed under a changed label or with a code, %s waits', (planned, billed, waiting) => {
   const left = unbilledActs(named(planned), named(billed));
   expect(left.map(({ number, desc }) => `${number} ${desc}`).join(', ')).toBe(waiting);
 });

@@ -68,7 +68,10 @@ const onSameTooth: Comparison[] = [
   (act, bill) => !plain(act.dent) || !plain(bill.dent),
 ];
 
-/** The label of an act without a code may be completed or changed when it is billed, but not with its price. */
+/**
+ * The label of an act without a code may be completed or changed when it is billed, but not with its price. If it gets a
+ * code, the whole label must stay: another act may cost the same.
+ */
 const withSameName: Comparison[] = [
   (act, bill) => nameOf(act) === nameOf(bill),
   (act, bill) => hasSamePrice(act, bill) && labelHas(bill, plain(act.desc)),
@@ -76,7 +79,7 @@ const withSameName: Comparison[] = [
   ...[3, 2, 1].map(
     (count): Comparison =>
       (act, bill) =>
-        hasSamePrice(act, bill) && countSharedWords(act, bill) >= count,
+        !plain(bill.code) && hasSamePrice(act, bill) && countSharedWords(act, bill) >= count,
   ),
 ];
 
@@ -103,7 +106,7 @@ function countSharedWords(act: CnsCodeLine, bill: CnsCodeLine): number {
 /** For one of them, and but for the cent by which a part of a price is rounded. */
 function hasSamePrice(act: CnsCodeLine, bill: CnsCodeLine): boolean {
   const priceOfOne = (line: CnsCodeLine) => cents(line.tarif) / quantityOf(line);
-  return !plain(act.code) && !plain(bill.code) && Math.abs(priceOfOne(act) - priceOfOne(bill)) <= 1;
+  return !plain(act.code) && Math.abs(priceOfOne(act) - priceOfOne(bill)) <= 1;
 }
 
 /** A quantity may be "1,5", and the difference of two such fractions isn't exact. */

@@ -75,9 +75,9 @@ test('a feed is cached, outlives a refusal, and its address is never logged', as
   const { ask, db } = testPractice();
   db.run`INSERT INTO patients (id, title, surname, name, matricule, address, postal_code, city, country)
     VALUES (7, '', 'Dupont', 'Zoé', 1985031512345, '', '', '', '')`;
-  for (const code of ['c1', 'C1']) {
+  for (const act of [{ code: 'c1' }, { code: 'C1' }, { desc: 'Blanchiment' }]) {
     db.run`INSERT INTO invoices (doctor_id, patient_amount, cns_amount, patient_id, data, total_amount, created_at)
-      VALUES (1, 100, 0, 7, ${JSON.stringify([{ code }])}, 100, '2025-03-31 11:00:00')`;
+      VALUES (1, 100, 0, 7, ${JSON.stringify([act])}, 100, '2025-03-31 11:00:00')`;
   }
   const queue = (fresh = false) => ask('ics-queue', { day: '2025-03-31', fresh });
   const use = (path: string) => ask('save-calendar-ics-url', { value: `${feed.address}/${path}` });
@@ -93,7 +93,15 @@ test('a feed is cached, outlives a refusal, and its address is never logged', as
       {
         title: 'Zoé, Dupont',
         end: null,
-        patients: [{ id: 7, invoicedCodes: [{ code: 'c1', quantity: 2 }] }],
+        patients: [
+          {
+            id: 7,
+            invoicedCodes: [
+              { code: 'c1', quantity: 2 },
+              { code: 'Blanchiment', quantity: 1 },
+            ],
+          },
+        ],
       },
     ],
   });

@@ -134,9 +134,9 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
     const patient = card ?? (await fetchAnswer('get-patient', { id: patientId }, doctor).catch(notifyError));
     if (patient === null) setProblem(t('patients.missing', 'Ce patient n’a plus de fiche.'));
     if (!patient) return;
-    const found = acts.some(({ code }) => code)
+    const found = acts.some(({ code, desc }) => code.trim() || desc.trim())
       ? pointAtProblem(acts, step.current)
-      : t('invoiceStep1Page.atLeastOneCode', 'Saisissez le code d’au moins un acte.');
+      : t('invoiceStep1Page.atLeastOneCode', 'Saisissez le code ou le libellé d’au moins un acte.');
     setProblem(found);
     if (found || !pricing || !settings) return;
     const surcharge = hasSurcharge(settings.nonCnsInsuranceSurcharge, patient.insurance);

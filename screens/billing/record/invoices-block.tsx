@@ -119,6 +119,7 @@ function Act({ line, invoiceDay }: { line: PatientInvoiceLine; invoiceDay: strin
     line.date && line.date !== invoiceDay
       ? t('invoicesBlock.serviceDate', 'Acte du {{date}}', { date: printedDay(line.date) })
       : null;
+  const name = line.code || line.description;
   const details = joined('\n', line.description, otherDay);
   return (
     <Tooltip
@@ -130,7 +131,7 @@ function Act({ line, invoiceDay }: { line: PatientInvoiceLine; invoiceDay: strin
       style={{ whiteSpace: 'pre-line' }}
     >
       <div className={classes.line} data-detail>
-        <span>{line.count > 1 ? `${line.code} ×${line.count}` : line.code}</span>
+        <span>{line.count > 1 ? `${name} ×${line.count}` : name}</span>
         <span>{joined(' ', line.tooth, line.face)}</span>
         <span className={classes.amount}>{shownAmount(line.amount)} €</span>
       </div>
