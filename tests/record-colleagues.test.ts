@@ -30,16 +30,18 @@ async function startServer(code: string, patientId: number) {
   return { server, doctor: DoctorCode.from(code), port, token };
 }
 
-test('a workstation reads and changes a colleague’s record on another server, and names him when it is down', async () => {
+test('a workstation reads and changes a colleague’s record on another server, and names him when it is down, but nobody who was removed', async () => {
   const [own, colleague] = [await startServer('90000001', 1), await startServer('90000002', 40)];
   const { folder, close } = openInstallation();
   onTestFinished(close);
   setIsClient(true);
-  for (const { doctor, port, token } of [own, colleague]) {
+  const know = (doctor: DoctorCode, address: string, token: string) => {
     writeJson(join(folder, 'doctors', doctor, 'name'), { name: `Dr ${doctor}` });
-    setDoctorServerIpAndPort(`127.0.0.1:${port}`, doctor);
+    setDoctorServerIpAndPort(address, doctor);
     setDoctorClientToken(token, doctor);
-  }
+  };
+  know(own.doctor, `127.0.0.1:${own.port}`, own.token);
+  know(colleague.doctor, `localhost:${colleague.port}`, colleague.token);
   const [ask, askColleague] = [askAs(own.doctor, null), askAs(colleague.doctor, null)];
   const origin = { doctorCode: colleague.doctor, doctorName: 'Dr 90000002' };
 
@@ -61,8 +63,14 @@ test('a workstation reads and changes a colleague’s record on another server, 
   ]);
 
   await colleague.server.stop();
-  expect(await ask('get-colleagues-history', { patientId: 1 })).toMatchObject({
-    colleagues: [],
-    failed: [{ ...origin, code: 'server_unreachable' }],
-  });
+  // Two more were served at the own server's address. One of them was removed there.
+  const [silent, removed] = ['90000003', '90000004'].map(DoctorCode.from) as [DoctorCode, DoctorCode];
+  writeJson(join(own.server.data, 'doctors', silent, 'name'), { name: `Dr ${silent}` });
+  for (const doctor of [silent, removed]) know(doctor, `127.0.0.1:${await freePort()}`, 'a-token');
+  const { colleagues, failed } = await ask('get-colleagues-history', { patientId: 1 });
+  expect(colleagues).toEqual([]);
+  expect(failed.map(({ doctorCode, code }) => [doctorCode, code]).sort()).toEqual([
+    [colleague.doctor, 'server_unreachable'],
+    [silent, 'server_unreachable'],
+  ]);
 });
