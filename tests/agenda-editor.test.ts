@@ -270,9 +270,11 @@ test('the settings add a person, his hours, a leave and a reason', async () => {
   await page.locator(`${card} [aria-label*=Exceptions]`).click();
   await click('Ajouter');
   await fill('startDay', '2/8/2055');
+  await press('Tab');
+  await page.keyboard.type('9');
   await fill('endDay', '13');
   await press('Enter');
-  await page.waitForSelector(`${card} ::-p-text(13/08/2055)`);
+  await page.waitForSelector(`${card} ::-p-text(02/08/2055 09:00 – 13/08/2055 23:59)`);
 
   await page.goto(new URL('/settings/doctor-settings', page.url()).href);
   await click('Ajouter un motif');

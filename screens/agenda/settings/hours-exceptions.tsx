@@ -1,13 +1,14 @@
 import { Badge, Group, NativeSelect, Stack, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { dayOf, endAfterMove, instantAt, timeOf } from '#shared/agenda/grid/wall-clock.ts';
+import { dayOf, timeOf } from '#shared/agenda/grid/wall-clock.ts';
 import type { CalendarPerson, WorkingHoursException } from '#shared/agenda/persons.ts';
-import { localDay, printedDay } from '#shared/dates.ts';
+import { printedDay } from '#shared/dates.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { text } from '../../data/text.ts';
 import { Form } from '../../ui/forms/form.tsx';
 import { isReversed, PeriodFields } from '../fields/period-fields.tsx';
+import { changeTimes, newPeriod, storedPeriod, timesOf } from './exception-period.ts';
 import { ScheduleSection } from './schedule-section.tsx';
 
 type Status = WorkingHoursException['status'];
@@ -69,7 +70,8 @@ export function HoursExceptions({ person: { id: person, name } }: { person: Cale
 function ExceptionForm(props: { person: number; exception: WorkingHoursException | null; onClose(): void }) {
   const { person, exception, onClose } = props;
   const { t } = useTranslation();
-  const [values, setValues] = useState(() => exception ?? newException());
+  const [period, setPeriod] = useState(() => (exception ? storedPeriod(exception) : newPeriod()));
+  const values = { status: period.status, ...timesOf(period) };
   const add = useAction('add-hours-exception', {
     done: t('calendarPersonSettings.exceptions.added', 'Exception ajoutée'),
     onSuccess: onClose,
@@ -96,22 +98,13 @@ function ExceptionForm(props: { person: number; exception: WorkingHoursException
           label: t(label.key, label.french),
         }))}
         value={values.status}
-        onChange={(event) => setValues({ ...values, status: event.currentTarget.value as Status })}
+        onChange={(event) => setPeriod({ ...period, status: event.currentTarget.value as Status })}
       />
       <PeriodFields
         value={values}
-        onStartChange={(startAt) => {
-          const moved = { ...values, startAt };
-          setValues(isReversed(moved) ? { ...moved, endAt: endAfterMove(values, startAt) } : moved);
-        }}
-        onEndChange={(endAt) => setValues({ ...values, endAt })}
+        onStartChange={(startAt) => setPeriod(changeTimes(period, { startAt }))}
+        onEndChange={(endAt) => setPeriod(changeTimes(period, { endAt }))}
       />
     </Form>
   );
-}
-
-function newException(): Omit<WorkingHoursException, 'id'> {
-  const at = (hour: number) => instantAt(localDay(), hour * 60);
-  const hour = new Date().getHours();
-  return { status: 'unavailable', startAt: at(hour), endAt: at(hour + 8) };
 }

@@ -1,5 +1,5 @@
 import { TextInput, type TextInputProps } from '@mantine/core';
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { typedTime } from '#shared/dates.ts';
 import { useHoldBack } from '../pages/hold-back.ts';
@@ -18,6 +18,11 @@ export function TimeField({ value, onChange, error, ...input }: Props) {
   const [isWrong, setWrong] = useState(false);
   const field = useRef<HTMLInputElement>(null);
   useHoldBack(field, isWrong);
+
+  // Select a time that another field has set while this one has the focus, so that typing replaces it.
+  useEffect(() => {
+    if (typed === null && document.activeElement === field.current) field.current?.select();
+  }, [value]);
 
   const take = () => {
     if (typed === null) return;
