@@ -24,7 +24,13 @@ export const bankOperations = {
     largeInput: true,
     input: {
       payments: listOf(
-        z.object({ message: shortText, payerName: shortText, amountCents: amount, day: day.nullish() }),
+        z.object({
+          message: shortText,
+          remittanceInfo: shortText.optional(),
+          payerName: shortText,
+          amountCents: amount,
+          day: day.nullish(),
+        }),
         MOST_TRANSFERS,
       ),
     },

@@ -134,6 +134,40 @@ test.each([
   expect([match!.invoice?.invoiceId, match!.isCertain]).toEqual([invoiceId, isCertain]);
 });
 
+test.each<[string, number | undefined, boolean, number?, number?]>([
+  ['6611', 6611, true],
+  ['006611', 6611, true],
+  ['6600', undefined, false, 5000, 6600],
+  ['6622', 6611, false],
+  ['6611', 6611, false, 4900],
+  // A year, a day, an amount, an address, a matricule and its beginning.
+  ...['2026', '24', '50', '24/12', '24 décembre', '50,00', '50 rue Haute', '1962110754321', '19621107'].map(
+    (communication): [string, number, boolean] => [communication, 6611, false],
+  ),
+])(
+  '"%s" alone on a transfer is for invoice %s, and ticked: %s',
+  (communication, id, isTicked, amountCents = 5000, paidId?: number) => {
+    const old = [24, 50, 2026, 19621107].map((id) =>
+      candidate(id, { amountCents: 7000, paidAt: '2026-01-05' }),
+    );
+    const known = [
+      ...old,
+      candidate(6600, { paidAt: '2026-03-20' }),
+      candidate(6611),
+      candidate(6622, { surname: 'Müller', firstName: 'Élise', matricule: '1985031512345' }),
+    ];
+    const transfer = {
+      message: `Virement de THILL Jos Communication : ${communication}`,
+      remittanceInfo: communication,
+      payerName: 'THILL Jos',
+      amountCents,
+    };
+    const [match] = matchBankPayments([transfer], known);
+    expect([match!.invoice?.invoiceId, match!.alreadyPaid?.invoiceId]).toEqual([id, paidId]);
+    expect(match!.isCertain && match!.invoice?.amountCents === amountCents).toBe(isTicked);
+  },
+);
+
 test('a transfer that was recorded is known again in the next export, once, and cash stands for none', () => {
   const recorded = candidate(21, { paidAt: '2026-03-05', isPaidByBank: true });
   const others = [candidate(22, { paidAt: '2026-03-05' }), candidate(23, {})];

@@ -45,6 +45,8 @@ export const paysExactly = (amountCents: Cents, invoice: ReconciliationCandidate
 
 type Candidate = ReconciliationCandidate;
 type Transfer = Pick<BankPayment, 'message' | 'payerName' | 'amountCents'> & {
+  /** What the payer wrote, without the bank's words around it. */
+  remittanceInfo?: string;
   /** The booking day. */
   day?: string | null;
 };
@@ -128,7 +130,10 @@ function proposalFor(transfer: Transfer, open: Index, paid: Index, explained: Se
       return run.length < LONG_REFERENCE ? ofRun.filter(isNamed) : ofRun;
     });
     texts.push(...newborns.filter(({ paidAt }) => (paidAt ? paid : open) === index));
-    return best(texts.length ? texts : lookUp(index.byNumber, clues.announced).filter(isNamed));
+    const numbered = lookUp(index.byNumber, clues.announced);
+    // A number alone may also be a year, a day or an amount.
+    numbered.push(...lookUp(index.byNumber, clues.alone).filter(hasAmount));
+    return best(texts.length ? texts : numbered.filter(isNamed));
   };
 
   const quoted = quotedIn(open);
@@ -253,14 +258,19 @@ function patternOfWrittenDates(): RegExp {
   return new RegExp(`\\b\\d{1,2}(?:er|st|nd|rd|th|[.])? ?(?:${monthNames.join('|')})\\b(?: \\d{4}\\b)?`, 'g');
 }
 
-function cluesOf({ message, payerName }: Transfer) {
+function withoutDates(text: string): string {
   writtenDates ??= patternOfWrittenDates();
-  const withoutDates = fold(message).replace(writtenDates, ' date ').replace(datesAndAmounts, ' date ');
-  const plain = wordsOf(withoutDates).join(' ');
+  return wordsOf(fold(text).replace(writtenDates, ' date ').replace(datesAndAmounts, ' date ')).join(' ');
+}
+
+function cluesOf({ message, payerName, remittanceInfo = message }: Transfer) {
+  const plain = withoutDates(message);
   const runs = runsOf(wordsOf(message));
   return {
     runs,
     announced: /^\d+$/.test(plain) ? [plain] : [...plain.matchAll(announcement)].map((found) => found[1]!),
+    /** The number, if the payer wrote nothing else. */
+    alone: /^0*(\d+)$/.exec(withoutDates(remittanceInfo))?.slice(1) ?? [],
     numbers: new Set(plain.match(/\b\d+\b/g)),
     names: new Set([...runsOf(wordsOf(payerName)), ...runs]),
   };
