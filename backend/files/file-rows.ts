@@ -1,3 +1,4 @@
+import { readFileSync, statSync } from 'node:fs';
 import { sourceRules } from '#shared/files/sources.ts';
 import { afterCommit } from '../core/data/after-commit.ts';
 import { runHooks } from '../core/data/hooks.ts';
@@ -10,6 +11,7 @@ import { requireDiskForDeletion } from './documents-folder.ts';
 import { createFileNotification } from './notices.ts';
 import {
   deleteStoredFiles,
+  findStoredFile,
   type Purpose,
   recognizeType,
   removeStoredFile,
@@ -96,6 +98,23 @@ export function listPatientFiles(db: Database, patientId: number) {
       }),
     };
   });
+}
+
+/**
+ * The patient's document with this name and these bytes, if he has one. For a source's `place`: it reads from the disk on
+ * which a new document has just been written.
+ */
+export function findSameDocument(
+  { db, doctor }: DoctorData,
+  patientId: number,
+  { name, bytes }: { name: string; bytes: Uint8Array },
+): number | undefined {
+  const named = db.all<FileRow>`SELECT * FROM files INDEXED BY idx_files_patient_id
+    WHERE patient_id = ${patientId} AND parent_id IS NULL AND name = ${name} ORDER BY id`;
+  return named.find((row) => {
+    const path = sourceRules(row.source).isProtected ? null : findStoredFile(doctor, row);
+    return path && statSync(path).size === bytes.length && readFileSync(path).equals(bytes);
+  })?.id;
 }
 
 /** Details that are absent stay as they are, and so do the date and the label when null is given. */

@@ -15,6 +15,7 @@ export {
 export {
   announceFiles,
   type FileRow,
+  findSameDocument,
   getFileData,
   moveFile,
   readDocument,

@@ -2,7 +2,7 @@ import { buffer } from 'node:stream/consumers';
 import { normalizeAddress } from '#shared/mail/addresses.ts';
 import type { MessageRef } from '#shared/mail/mail.ts';
 import type { Call } from '../../core/operation.ts';
-import { storeDocument } from '../../files/files.ts';
+import { findSameDocument, storeDocument } from '../../files/files.ts';
 import { fromBase64 } from '../fields.ts';
 import { fail } from '../mail-error.ts';
 import { classifyAttachment, cleanAttachmentName } from '../reading/attachments.ts';
@@ -33,7 +33,11 @@ export async function saveAttachmentToRecord(call: Call, request: Request): Prom
     source: 'from-patient',
     patient: patientId,
     parts: [{ name: filename, bytes: content }],
-    place: (_, insert) => call.once(() => ({ fileId: insert() })),
+    // A colleague may have filed it already.
+    place: ([stored], insert) =>
+      call.once(() => ({
+        fileId: findSameDocument(call, patientId, { name: stored!.name, bytes: content }) ?? insert(),
+      })),
   });
 }
 

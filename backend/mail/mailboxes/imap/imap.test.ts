@@ -105,6 +105,25 @@ test('new mail is announced and counted, read, and its attachment saved; a disgu
   ]);
 });
 
+test('an attachment that a colleague has filed already is not filed twice', async () => {
+  const { ask, db } = await open();
+  const file = async (name: string, text: string, patientId = 1) => {
+    const data = Buffer.from(text).toString('base64');
+    return (await ask('mail-save-to-record', { patientId, name, data })).fileId;
+  };
+  const first = await file('radio.pdf', '%PDF-1.4 radio');
+  expect(await file('radio.pdf', '%PDF-1.4 radio')).toBe(first);
+  const others = [
+    await file('radio.pdf', '%PDF-1.4 other'),
+    await file('radio 2.pdf', '%PDF-1.4 radio'),
+    await file('radio.pdf', '%PDF-1.4 radio', 2),
+  ];
+  expect(new Set([first, ...others]).size).toBe(4);
+  await ask('delete-file', { fileId: first });
+  expect(await file('radio.pdf', '%PDF-1.4 radio')).not.toBe(first);
+  expect(db.value`SELECT count(*) FROM files`).toBe(4);
+});
+
 test('broken MIME and wrong encodings still show, and a header of the sender’s own verifies nothing', async () => {
   const { ask, deliver, list } = await open();
   const results = 'Authentication-Results: mx.cabinet.lu; dmarc=pass header.from=example.org';
