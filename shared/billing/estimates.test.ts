@@ -31,6 +31,24 @@ test.each([
   expect(told).toEqual(lines(waiting).map((line) => ({ ...line, uuid: '' })));
 });
 
+test.each([
+  ['1 DS1 16 O', '1 DS1 16 O', ''],
+  ['1 DS1 16 O', '2 DS1 16 M at 70', ''],
+  ['2 DS1, 1 DS2', '1 DS1', '1 DS1, 1 DS2'],
+  ['1 Blanchiment', '1 Blanchiment', ''],
+  ['1 DS1', '1 DS1 at 70', '1 DS1'],
+  ['1 DS1 16', '1 DS1 26', '1 DS1 16'],
+  ['1 DS1 16', '1 DS1', '1 DS1 16'],
+  ['1 DS1', '1 DS1 16', '1 DS1'],
+])('of %s, once %s was typed on another invoice, %s waits', (planned, typed, waiting) => {
+  const [acts, price] = typed.split(' at ') as [string, string?];
+  const bill = lines(acts).map((line) => ({ ...line, tarif: price ?? line.tarif }));
+  const left = unbilledActs(lines(planned), [], bill);
+  expect(
+    left.map(({ number, code, desc, dent }) => [number, code || desc, dent].join(' ').trim()).join(', '),
+  ).toBe(waiting);
+});
+
 /**
  * "3 Facette en céramique 11 1000 €" are three acts without a code on tooth 11, at 1000 € together. "PROV: Provisoire"
  * has a code.

@@ -37,22 +37,30 @@ export function actNomenclatureTariff(line: CnsCodeLine, pricing: Pricing, day: 
 }
 
 /**
- * The acts of an estimate that the invoices made from it don't bill yet. What is left of a line keeps its share of the
- * price.
+ * The acts of an estimate that aren't billed yet, neither by the invoices made from it nor by acts that were typed on
+ * others. What is left of a line keeps its share of the price.
  */
-export function unbilledActs(acts: readonly CnsCodeLine[], billed: readonly CnsCodeLine[]): CnsCodeLine[] {
+export function unbilledActs(
+  acts: readonly CnsCodeLine[],
+  billed: readonly CnsCodeLine[],
+  typed: readonly CnsCodeLine[] = [],
+): CnsCodeLine[] {
   const planned = acts.map((line) => ({ line, left: hundredths(line) }));
-  const done = billed.map((line) => ({ line, left: hundredths(line) }));
-  for (const isSame of sameActs) {
-    for (const act of planned) {
-      for (const bill of done) {
-        if (!isSame(act.line, bill.line)) continue;
-        const quantity = Math.min(act.left, bill.left);
-        act.left -= quantity;
-        bill.left -= quantity;
+  const settle = (lines: readonly CnsCodeLine[], comparisons: readonly Comparison[]) => {
+    const done = lines.map((line) => ({ line, left: hundredths(line) }));
+    for (const isSame of comparisons) {
+      for (const act of planned) {
+        for (const bill of done) {
+          if (!isSame(act.line, bill.line)) continue;
+          const quantity = Math.min(act.left, bill.left);
+          act.left -= quantity;
+          bill.left -= quantity;
+        }
       }
     }
-  }
+  };
+  settle(billed, sameActs);
+  settle(typed, surelySameActs);
   return planned.filter(({ left }) => left > 0).map(({ line, left }) => partOf(line, left));
 }
 
@@ -92,6 +100,13 @@ const sameActs = withSameName.flatMap((hasName) =>
   ),
 );
 
+/** Nothing tells that a typed act was the planned one, so the tooth must be the same, or else the price. */
+const surelySameActs = onSameTooth.slice(0, 2).map(
+  (isOnTooth): Comparison =>
+    (act, bill) =>
+      nameOf(act) === nameOf(bill) && isOnTooth(act, bill) && (!!plain(act.dent) || costsSame(act, bill)),
+);
+
 const labelHas = ({ desc }: CnsCodeLine, words: string) => !!words && plain(desc).includes(words);
 
 /** Without the first long word, the others tell nothing. "Bas" or "21" may be all that tells two acts apart. */
@@ -103,10 +118,12 @@ function countSharedWords(act: CnsCodeLine, bill: CnsCodeLine): number {
   return first && shared.includes(first) ? shared.length : 0;
 }
 
-/** For one of them, and but for the cent by which a part of a price is rounded. */
-function hasSamePrice(act: CnsCodeLine, bill: CnsCodeLine): boolean {
+const hasSamePrice: Comparison = (act, bill) => !plain(act.code) && costsSame(act, bill);
+
+/** One of them, and but for the cent by which a part of a price is rounded. */
+function costsSame(act: CnsCodeLine, bill: CnsCodeLine): boolean {
   const priceOfOne = (line: CnsCodeLine) => cents(line.tarif) / quantityOf(line);
-  return !plain(act.code) && Math.abs(priceOfOne(act) - priceOfOne(bill)) <= 1;
+  return Math.abs(priceOfOne(act) - priceOfOne(bill)) <= 1;
 }
 
 /** A quantity may be "1,5", and the difference of two such fractions isn't exact. */

@@ -262,6 +262,38 @@ test('an estimate that is billed in parts opens with the acts that wait', async 
   expect(await waiting()).toEqual(['11', '12']);
 });
 
+test('an act of an estimate that was typed on another invoice is offered again only if that invoice is deleted', async () => {
+  const { db, ask } = billingPractice();
+  const [crown, inlay] = ['DB10', 'DA52'].map((code) => ({ ...blankCodeLine('1'), code, tarif: '50,00' }));
+  const bill = async (line = crown!, estimationId?: number) =>
+    (await ask('add-facture-classique', { ...invoiceOf([]), data: writeClassicData([line]), estimationId }))
+      .invoiceId;
+  db.run`UPDATE invoices SET created_at = '2020-01-01 10:00:00' WHERE id = ${await bill(inlay)}`;
+  const plan = { patientId: 1, codesCNS: [crown!, inlay!] };
+  const id = (await ask('add-estimation', plan)).result.lastInsertRowId;
+  /** What the history and the record offer. */
+  const offered = async () => {
+    const [inRecord] = await ask('get-not-converted-estimations', { patientId: 1 });
+    return [(await ask('get-estimation', { id }))!.unbilled_data, inRecord?.invoice_data].map((data) =>
+      readInvoiceData(data)
+        ?.lines.map(({ code }) => code)
+        .join(),
+    );
+  };
+  expect(await offered()).toEqual(['DB10,DA52', 'DB10,DA52']);
+  const typed = await bill(inlay);
+  expect(await offered()).toEqual(['DB10', 'DB10']);
+  await bill(crown, id);
+  expect(await offered()).toEqual([undefined, undefined]);
+  await ask('mark-invoices-as-deleted', { ids: [typed] });
+  expect(await offered()).toEqual(['DA52', undefined]);
+
+  // What was billed from one estimate leaves the other as it is.
+  await ask('add-estimation', plan);
+  await bill(inlay, id);
+  expect((await offered())[1]).toBe('DB10,DA52');
+});
+
 test('two people change one estimate: remarks and accident keep both, and acts are never written over others', async () => {
   const { ask } = billingPractice();
   const codes = [{ ...blankCodeLine('1'), code: 'DC1', tarif: '50,00' }];

@@ -4,7 +4,7 @@ import { unbilledActs } from '#shared/billing/estimates.ts';
 import { readInvoiceData, writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { sourcesOf } from '#shared/billing/line-sources.ts';
 import { asArray, parseJson } from '#shared/json.ts';
-import { type Database, type DoctorData, sql } from '../../core/database.ts';
+import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
 import { latestInvoiceOfEstimate } from '../history/history-kinds.ts';
@@ -63,29 +63,48 @@ export const latestInvoiceOf = (db: Database, id: number): number =>
   db.value<number>`SELECT ${latestInvoiceOfEstimate} FROM dent_estimations AS item WHERE item.id = ${id}` ??
   0;
 
-/** Its acts that still wait to be billed, as JSON. Null if there are none. */
+/**
+ * Its acts that still wait to be billed, as JSON. Null if there are none. Those that were typed on an invoice made from
+ * no estimate are billed too.
+ */
 export function unbilledDataOf(db: Database, id: number): string | null {
-  const { data, made } = db.get<{ data: string; made: string | null }>`
-    SELECT data, converted_to_invoice_id AS made FROM dent_estimations WHERE id = ${id}`!;
+  const estimate = db.get<{ patient_id: number; created_at: string; data: string }>`
+    SELECT patient_id, created_at, data FROM dent_estimations WHERE id = ${id}`!;
+  const madeFrom = (which: Sql) =>
+    db.all<{ ids: string | null }>`
+      SELECT converted_to_invoice_id AS ids FROM dent_estimations
+      WHERE ${which}`.flatMap(({ ids }) => asArray(parseJson(ids)) as number[]);
   const linesOf = (stored: string) => readInvoiceData(stored)?.lines ?? [];
-  const invoices = db.all<{ data: string }>`
-    SELECT data FROM invoices WHERE id IN ${sql.list(asArray(parseJson(made)) as number[])}
-      AND deleted_at IS NULL AND fully_deleted_at IS NULL`;
+  const billedBy = (which: Sql) =>
+    db.all<{ data: string }>`
+      SELECT data FROM invoices
+      WHERE ${which} AND deleted_at IS NULL AND fully_deleted_at IS NULL`.flatMap(({ data }) =>
+      linesOf(data),
+    );
+  const isPatient = sql`patient_id = ${estimate.patient_id}`;
   const rest = unbilledActs(
-    linesOf(data),
-    invoices.flatMap((invoice) => linesOf(invoice.data)),
+    linesOf(estimate.data),
+    billedBy(sql`id IN ${sql.list(madeFrom(sql`id = ${id}`))}`),
+    billedBy(sql`${isPatient} AND created_at >= ${estimate.created_at}
+      AND id NOT IN ${sql.list(madeFrom(isPatient))}`),
   );
   return rest.length ? JSON.stringify(rest) : null;
 }
 
-/** The patient's estimates that wait to be billed, newest first. A pre-invoice made from one stands for it. */
+/**
+ * The patient's estimates that wait to be billed, newest first, with the acts that wait. A pre-invoice made from one
+ * stands for it.
+ */
 export function listOpenEstimates(db: Database, patientId: number) {
   const previewed = previewedEstimates(db, patientId);
-  return db.all<{ id: number; created_at: string; data: string; total_amount: number }>`
-      SELECT id, created_at, data, total_amount FROM dent_estimations AS item
+  return db.all<{ id: number; created_at: string }>`
+      SELECT id, created_at FROM dent_estimations AS item
       WHERE patient_id = ${patientId} AND ${latestInvoiceOfEstimate} IS NULL
         AND deleted_at IS NULL AND fully_deleted_at IS NULL
-      ORDER BY created_at DESC, id DESC`.filter(({ id }) => !previewed.includes(id));
+      ORDER BY created_at DESC, id DESC`.flatMap((estimate) => {
+    const data = previewed.includes(estimate.id) ? null : unbilledDataOf(db, estimate.id);
+    return data ? { ...estimate, data, total_amount: totalOf(readInvoiceData(data)!.lines) } : [];
+  });
 }
 
 /** The estimates from which the patient's pre-invoices were made. */

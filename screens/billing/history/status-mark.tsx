@@ -33,7 +33,7 @@ export const statusWords: Record<InvoiceListStatus, Text> = {
   Prefacture: text('invoiceStatus.preview', 'Préfacture'),
   Devis: text('invoiceStatus.estimation', 'Devis'),
   estimation_sent: text('invoiceStatus.estimationSent', 'Devis envoyé'),
-  estimation_converted: text('invoiceStatus.estimationConverted', 'Devis facturé'),
+  estimation_converted: text('invoiceStatus.estimationConverted', 'Devis avec facture'),
 };
 
 const marks = {
