@@ -46,6 +46,10 @@ beforeAll(async () => {
     for (const [at, patient] of [...Array(19).fill(1), 2, 3].entries())
       db.run`INSERT INTO invoices (doctor_id, patient_id, created_at, is_pid, v2, data, total_amount, patient_amount, cns_amount, mail_at)
         VALUES (1, ${patient}, datetime('now', '-50 days'), 0, 1, ${data}, 3000, 3000, 0, iif(${at} = 0, datetime('now', '-40 days'), NULL))`;
+    // The bill before the reminder, one that nobody marked as sent, and one that was refused.
+    for (const [at, status] of ['sent', 'sent', 'failed'].entries())
+      db.run`INSERT INTO invoice_emails (invoice_id, kind, request_key, recipient, status, sent_at)
+        VALUES (${at + 1}, 'invoice', ${`earlier-${at}`}, 'elise@example.org', ${status}, datetime('now', '-40 days'))`;
   });
   page = await workstation.open();
   await click('Dr Anna Weber', 'main button');
@@ -286,6 +290,8 @@ test('twenty invoices and reminders leave in one go, each with its outcome, and 
   await page.locator('[aria-label="Tout sélectionner"]').click();
   await page.locator('[aria-label="Envoyer par e-mail"]').click();
   await sees('Pas d’adresse e-mail');
+  const listed = await page.$eval('[role=dialog]', (dialog) => dialog.textContent);
+  expect(listed.match(/Déjà envoyé le/g)).toHaveLength(1);
   await click('Envoyer', '[role=dialog] button');
   await page.waitForSelector('[role=dialog] [role=progressbar]');
   await page.waitForSelector('[role=dialog] ::-p-text(Envoyés)', { timeout: 100_000 });

@@ -1,6 +1,7 @@
 import { Button, Checkbox, Group, Progress, ScrollArea, Stack, Table, Text } from '@mantine/core';
 import { type ReactNode, use, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { printedDay } from '#shared/dates.ts';
 import type { InvoiceEmailEligibility } from '#shared/mail/invoice-emails.ts';
 import { useInvoiceNumber } from '../../billing/history/history-rows.ts';
 import { IgnoredRows } from '../../billing/ignored-rows.tsx';
@@ -169,16 +170,28 @@ export function InvoiceMails({
           sendable,
           toSend,
           t('invoiceEmails.send.columnRecipient', 'Destinataire'),
-          ({ invoiceId, recipient, recipientName }) => (
-            <>
-              {recipient}
-              {recipientName !== patientOf(rowsById.get(invoiceId)) && (
-                <Text size="xs" c="dimmed">
-                  {recipientName}
-                </Text>
-              )}
-            </>
-          ),
+          ({ invoiceId, kind, recipient, recipientName }) => {
+            const row = rowsById.get(invoiceId);
+            // Until it is marked as sent, a letter stays due after its mail.
+            const isSent = row?.invoice_email_status === 'sent' && row.invoice_email_kind === kind;
+            return (
+              <>
+                {recipient}
+                {recipientName !== patientOf(row) && (
+                  <Text size="xs" c="dimmed">
+                    {recipientName}
+                  </Text>
+                )}
+                {isSent && (
+                  <Text size="xs">
+                    {t('healthNet.reminder.sentOn', 'Déjà envoyé le {{date}}', {
+                      date: printedDay(row.invoice_email_sent_at),
+                    })}
+                  </Text>
+                )}
+              </>
+            );
+          },
         )}
       {skipped.length > 0 && <Text fw={600}>{leftOut}</Text>}
       {skipped.length > 0 &&
