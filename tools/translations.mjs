@@ -3,10 +3,12 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { frenchTexts, translationFiles } from './screen-texts.mjs';
-import { top } from './setup.mjs';
+import { goOnInPinnedRuntime, top } from './setup.mjs';
 import { wordingFaults } from './wording.mjs';
 
-const languages = ['de', 'en', 'lb'];
+await goOnInPinnedRuntime();
+// The French texts stand in the code.
+const languages = (await import('../shared/languages.ts')).languages.filter((language) => language !== 'fr');
 const only = process.argv[2] ?? '';
 const faults = [];
 
@@ -53,5 +55,5 @@ if (shown.length) {
   console.error(
     'Translations stand in screens/FEATURE/translations.json: { "key": { "de": …, "en": …, "lb": … } }',
   );
-  process.exit(1);
+  process.exitCode = 1;
 }
