@@ -25,11 +25,11 @@ test.each([
   [[claimed], /^Elle figure sur le relevé CNS n° 12\. [^.]*refusée\.$/],
   [
     [direct('Kieffer'), usual, paidByPatient],
-    /^La CNS a validé ce paiement direct et le paie quand même.*\s: Kieffer Anne, 1976051390821, 29\/12\/2026\.$/,
+    /^La CNS a validé ce paiement direct\s: Kieffer Anne, 1976051390821, 29\/12\/2026\. Elle le paie quand même.*\.$/,
   ],
   [
     [direct('Kieffer'), claimed, direct('Muller')],
-    /^1 facture figure .* ces paiements directs.*\s: Kieffer Anne, .*\s; Muller Anne, [^;]*\.$/,
+    /^1 facture figure .* ces paiements directs\s: Kieffer Anne, [^;]*\s; Muller Anne, [^;]*\. Elle les paie .*\.$/,
   ],
 ])('before %# is deleted, what the CNS pays all the same is named', (rows, warning) => {
   expect(warningOfClaimed(rows)).toMatch(warning);

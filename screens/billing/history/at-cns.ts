@@ -36,9 +36,9 @@ function warningOfDirectPayments(rows: readonly InvoiceHistoryRow[]): string {
   if (!validated.length) return '';
   return i18next.t('invoiceHistory.removeDirect', {
     defaultValue_one:
-      'La CNS a validé ce paiement direct et le paie quand même, sauf si elle l’annule à votre demande : {{invoices}}.',
+      'La CNS a validé ce paiement direct : {{invoices}}. Elle le paie quand même, sauf si elle l’annule à votre demande.',
     defaultValue_other:
-      'La CNS a validé ces paiements directs et les paie quand même, sauf si elle les annule à votre demande : {{invoices}}.',
+      'La CNS a validé ces paiements directs : {{invoices}}. Elle les paie quand même, sauf si elle les annule à votre demande.',
     count: validated.length,
     invoices: validated
       .map((row) =>

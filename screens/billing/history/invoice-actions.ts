@@ -151,7 +151,7 @@ export function useInvoiceActions({
     if (
       !(await confirm({
         title,
-        message: joined(' ', warningOfClaimed(rows), restorable ? message : '') || undefined,
+        message: joined(' ', restorable ? message : '', warningOfClaimed(rows)) || undefined,
         yes: t('invoiceHistory.remove', 'Supprimer'),
       }))
     )
