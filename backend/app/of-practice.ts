@@ -1,7 +1,10 @@
 import { areColleagues, practiceOf } from '../core/data/demo-practice.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { heldDoctors, knownDoctors } from '../core/data/installation.ts';
 import type { Call, Caller, OfPractice } from '../core/operation.ts';
 import { Refusal } from '../core/refusal.ts';
+import { doctorOperations } from '../doctors/operations.ts';
+import { doctorsOnHostOf } from '../network/discovery.ts';
 import { isServerAway } from '../network/practice-client.ts';
 
 /** Calls an operation at every doctor of the practice in parallel, each with the caller's password there. */
@@ -33,8 +36,27 @@ export function ofPractice(
       if (one.code !== undefined) outcome.failed.push(one);
       else outcome.answers.push(one);
     }
-    return outcome;
+    const removed = own ? await findRemoved(own, outcome.failed, ask) : [];
+    return { ...outcome, failed: outcome.failed.filter(({ doctor }) => !removed.includes(doctor)) };
   };
+}
+
+/**
+ * A workstation goes on knowing a doctor who was removed from the practice. He counts as removed if the server that held his
+ * data answers, and doesn't know him any more.
+ */
+async function findRemoved(
+  own: DoctorCode,
+  failed: OfPractice<unknown>['failed'],
+  ask: Call['ask'],
+): Promise<DoctorCode[]> {
+  const isSilent = ({ doctor, code }: (typeof failed)[number]) =>
+    code === 'server_unreachable' && doctorsOnHostOf(own).includes(doctor);
+  const silent = failed.filter(isSilent).map(({ doctor }) => doctor);
+  if (!silent.length || silent.includes(own)) return [];
+  const present = await ask(doctorOperations['get-doctors'], {}, own).catch(() => null);
+  const codes = present?.map(({ codePrestataire }) => codePrestataire);
+  return codes ? silent.filter((doctor) => !codes.includes(doctor)) : [];
 }
 
 const ofStrangers = ['invalid_user_password', 'target_doctor_unauthorized'];

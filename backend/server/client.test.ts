@@ -53,6 +53,7 @@ async function listen(port: number, token: string): Promise<void> {
     const answers: Record<string, unknown> = {
       '/api/doctor/proof': { proof },
       '/api/doctor/name': { code_prestataire: doctor },
+      '/api/doctors': [1, 2, 3, 4, 5].map((number) => ({ codePrestataire: `9000000${number}` })),
       '/api/users/signed-in': { success: true, user: null, installId: '0123456789abcdef' },
       '/api/calendar/settings/doctor-external-id': { doctorExternalId: '7' },
       '/api/calendar/appointment-persons': [{ id: 1, practiceId: 4, name: 'Dr Weber' }],

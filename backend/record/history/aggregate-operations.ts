@@ -2,13 +2,11 @@ import type { OfColleagues, Origin } from '#shared/records/aggregate.ts';
 import * as field from '../../core/calls/fields.ts';
 import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { getDoctorName } from '../../core/data/installation.ts';
-import { type Call, type OfPractice, type Operation, operation } from '../../core/operation.ts';
+import { type Call, type Operation, operation } from '../../core/operation.ts';
 import { askWorker } from '../../core/processes/worker.ts';
 import { isAccessRefusal } from '../../core/refusal.ts';
 import { getDatabase } from '../../db/doctor-databases.ts';
 import { doctorDisplayName } from '../../db/doctor-name.ts';
-import { doctorOperations } from '../../doctors/operations.ts';
-import { doctorsOnHostOf } from '../../network/discovery.ts';
 import { listChronicTreatmentLists } from '../fixed-data/chronic-lists.ts';
 import { listFixedData } from '../fixed-data/fixed-data.ts';
 import { byMatricule, byPatient, invalidPatient } from '../inputs.ts';
@@ -100,9 +98,7 @@ export const aggregateOperations = {
       );
       return {
         colleagues: answers.map(({ doctor, answer }) => ({ doctorCode: doctor, texts: answer })),
-        failed: (await withoutRemoved(call, failed))
-          .filter((each) => !isAccessRefusal(each))
-          .map(({ doctor }) => originOf(doctor)),
+        failed: failed.filter((each) => !isAccessRefusal(each)).map(({ doctor }) => originOf(doctor)),
       };
     },
   }),
@@ -145,27 +141,12 @@ export async function askColleagues<Answer>(
     colleagues: answers
       .map(({ doctor, answer }) => ({ ...answer, ...originOf(doctor) }))
       .sort((one, other) => one.doctorName.localeCompare(other.doctorName)),
-    failed: (await withoutRemoved(call, failed))
+    failed: failed
       .filter((each) => !isAccessRefusal(each))
       .map(({ doctor, code }) => ({ ...originOf(doctor), code })),
     isRestricted: failed.some(isAccessRefusal),
   };
 }
-
-/**
- * A workstation goes on knowing a doctor who was removed from the practice. He is left out if the server that held his data
- * answers, and doesn't know him any more.
- */
-async function withoutRemoved(call: Call, failed: Failed): Promise<Failed> {
-  const isSilent = ({ doctor, code }: Failed[number]) =>
-    code === 'server_unreachable' && doctorsOnHostOf(call.doctor).includes(doctor);
-  if (!failed.some(isSilent)) return failed;
-  const present = await call.ask(doctorOperations['get-doctors'], {}).catch(() => null);
-  if (!present) return failed;
-  const codes = present.map(({ codePrestataire }) => codePrestataire);
-  return failed.filter((each) => !isSilent(each) || codes.includes(each.doctor));
-}
-type Failed = OfPractice<unknown>['failed'];
 
 function originOf(doctor: DoctorCode): Origin {
   const db = getDatabase(doctor);
