@@ -31,13 +31,16 @@ export interface PatientInvoiceLine {
   date: string;
 }
 
-/** A patient's invoices and estimates of all doctors, the newest first. Previews and failed payments aren't among them. */
+/**
+ * A patient's invoices and estimates of all doctors, the newest first. Previews, failed payments and what was deleted
+ * aren't among them.
+ */
 export function normalizePatientInvoiceOverview(rows: readonly Row[]): PatientInvoice[] {
   return rows
     .flatMap((row) => {
       const isEstimate = row.estimation_id !== null;
       const id = row.estimation_id ?? row.invoice_id;
-      if (!id || row.pid_history_id) return [];
+      if (!id || row.pid_history_id || row.invoice_status === 'deleted') return [];
       const kind: PatientInvoice['kind'] = isEstimate ? 'devis' : 'invoice';
       return {
         id,
