@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, expect, test } from 'vitest';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { writeCard } from '#backend/patients/cards/card.ts';
+import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { addAgenda, inDatabase, pointAt, weekDay } from './agenda-practice.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
@@ -105,6 +106,28 @@ test('a task is created, moved, commented and finished by keyboard, and comes ba
   await receive('Ferritine');
   await expect.poll(notices).toContain('Ferritine');
   expect(await notices()).not.toContain('Glycémie');
+
+  // A new patient's card stays open while a colleague files the result, which then stays where he has put it.
+  const who = { surname: 'WEIS', name: 'LOU', matricule: withCheckDigits('19990101123') };
+  const summary = JSON.stringify({ count: 0, first: [], who });
+  inDatabase(
+    application.data,
+    '90000001',
+    (db) => db.run`UPDATE tasks SET lab_summary = ${summary} WHERE title = 'Ferritine'`,
+  );
+  await other.locator('[data-task] ::-p-text(Ferritine)').click();
+  await other.locator('aside button ::-p-text(Créer la fiche)').click();
+  await other.locator('[role=dialog] select').fill('Madame');
+  await page.bringToFront();
+  await page.locator('[data-task] ::-p-text(Ferritine)').click();
+  await page.locator('aside button ::-p-text(Chercher)').click();
+  await page.locator('aside input[aria-label=Patient]').fill('thill');
+  await page.locator('[role=option] ::-p-text(Thill)').click();
+  await other.bringToFront();
+  await other.waitForSelector('aside button ::-p-text(Thill Jos)');
+  await other.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
+  await other.waitForSelector('::-p-text(La tâche reste là où quelqu’un l’a classée)');
+  await other.waitForSelector('aside button ::-p-text(Thill Jos)');
 });
 
 test('from a record, a task is noted there, its appointment booked, and it is done', async () => {

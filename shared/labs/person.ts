@@ -1,6 +1,6 @@
 import { groupBy, groupsOf } from '../group-by.ts';
 import { isPlaceholder } from '../patients/matricule.ts';
-import { foldName, spellingsOf } from '../patients/names.ts';
+import { foldName, type PersonName, spellingsOf } from '../patients/names.ts';
 import { compareCards, type Person } from '../patients/same-person.ts';
 import type { LabReport } from './report.ts';
 
@@ -87,8 +87,12 @@ function isNewborn({ name, surname }: Person, other: Person): boolean {
   return NEWBORN.test([...own.filter((word) => !families.includes(word)), foldName(name)].join(' '));
 }
 
+/** The number of "Bébé Anne" is his mother's. The last part of the surname is taken for the family name, also "Sohn". */
+export const isNamedAsNewborn = (person: PersonName): boolean =>
+  isNewborn(person, { surname: foldName(person.surname).split(' ').at(-1) });
+
 const NEWBORN =
-  /\b(bebe|bb|baby|nouveau nee?|nne?|neugeb(orene[rs]?)?|saugling|enfant|kind|kand|fille|fils|garcon|tochter|sohn|mae?dchen|jumeau|jumelle|zwilling|j(?=\d))\d*\b/;
+  /\b(bebe|b ?b|baby|prematuree?|nouveau nee?|nne?|neugeb(orene[rs]?)?|saugling|enfant|kind|kand|fille|fils|garcon|tochter|sohn|mae?dchen|jumeau|jumelle|zwilling|j(?=\d))\d*\b/;
 
 function holds(one: string, other: string): boolean {
   const [some, more] = [one.split(' '), other.split(' ')].sort((a, b) => a.length - b.length) as [

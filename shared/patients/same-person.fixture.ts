@@ -59,6 +59,8 @@ const rows: Row[] = [
   ['Thill, Bébé Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
   ['Sohn, BB1 Anne', undated, 'Sohn, Anne', numbered, 'ask', null, 'waits', 'asks'],
   ['Thill, Nouveau-née Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
+  ['Thill, B.B. Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
+  ['Thill, Prématurée Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
   ['Thill, Fille de Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
   ['Thill, Jean', bornOn('1987-11-02'), 'Thill, Jean', bornOn('1955-03-12'), 'different', 'stranger', null, 'new'],
 ];

@@ -29,7 +29,7 @@ export async function taskAnswer(
       task.labSummary?.who && {
         patient_named_by_the_result: {
           ...task.labSummary.who,
-          note: 'This patient is not in Vuzo for this doctor.',
+          note: 'The result is not in a patient’s record yet.',
         },
       }),
     assignee: assigneeView(board, task),

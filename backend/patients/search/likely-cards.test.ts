@@ -1,10 +1,16 @@
 import { expect, test } from 'vitest';
+import { addDays, localDay } from '#shared/dates.ts';
 import { isCheckedRealMatricule } from '#shared/patients/matricule.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { writeCard } from '../cards/card.ts';
+import { addPatient } from '../cards/registration.ts';
 import { findFirstVisitDates } from '../matching/first-visits.ts';
 import { jean } from '../testing.ts';
-import { findNearDuplicatePatients, findPatientsByIdentity } from './likely-cards.ts';
+import {
+  findNamesakesWithoutNumber,
+  findNearDuplicatePatients,
+  findPatientsByIdentity,
+} from './likely-cards.ts';
 
 /** A number whose check digits fit. */
 const numbered = { ...jean, matricule: '1893120105732' };
@@ -29,6 +35,30 @@ test('a person known by name and birth date is found, and told from those who co
     ['Luc', false, true, null],
     ['Eva', false, true, null],
   ]);
+});
+
+test('a waiting result is offered for namesakes without a number, if they may be meant', () => {
+  const here = testPractice();
+  const daysAgo = (days: number) => ({ birthDate: addDays(localDay(), -days) });
+  const add = (surname: string, name: string, known: object) =>
+    addPatient(here, { surname, name, noMatricule: true, ...known });
+  const mia = add('Weber', 'Mia', daysAgo(35));
+  const marc = add('Müller', 'Marc', { birthDate: '1985-07-14' });
+  add('Thill', 'Joseph', { matricule: jean.matricule, noMatricule: false });
+  add('Thill', 'Paul', { birthDate: '1955-03-12' });
+  add('Weber', 'Lou', daysAgo(800));
+  const offered = (surname: string, name: string) =>
+    findNamesakesWithoutNumber(here.db, { surname, name, matricule: jean.matricule! });
+  // Under her mother's number, and under his own.
+  expect([offered('WEBER', 'MIA'), offered('MULLER', 'Marc')]).toEqual([[mia], [marc]]);
+  for (const [surname, name] of [
+    ['Thill', 'Joseph'],
+    ['Thill', 'Jos'],
+    ['Thill', 'Paul'],
+    ['Thill', 'Bébé'],
+    ['Weber', 'Lou'],
+  ] as const)
+    expect([name, offered(surname, name)]).toEqual([name, []]);
 });
 
 test('the first visit is known for the practice and for the doctor apart', () => {

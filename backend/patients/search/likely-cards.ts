@@ -1,6 +1,8 @@
+import { addMonths, localDay } from '#shared/dates.ts';
 import { fullName } from '#shared/documents/people.ts';
+import { shownIdentity } from '#shared/patients/card.ts';
 import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
-import { compareFirstNames, hasFamilyName } from '#shared/patients/names.ts';
+import { compareFirstNames, hasFamilyName, isSamePerson, type PersonName } from '#shared/patients/names.ts';
 import { personOf } from '#shared/patients/same-person.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { cardColumns, cardOfMatricule, type PatientRow } from '../cards/card.ts';
@@ -23,11 +25,29 @@ export function lookupPatientByMatricule(db: Database, written: string) {
   return { id: card.id, surname, maidenName, name, matricule, fullName: `${fullName(card)} (${matricule})` };
 }
 
-/** The live cards born on a day, by their birth date or by what their number says. */
-export function findPatientsByBirthDate(db: Database, day: string): PatientRow[] {
+/** The live cards born on a day, or from it until another one, by their birth date or by what their number says. */
+export function findPatientsByBirthDate(db: Database, day: string, until = day): PatientRow[] {
+  const [first, last] = [day, until].map((each) => each.replaceAll('-', ''));
   return db.all<PatientRow>`SELECT ${cardColumns} FROM patients
-    WHERE deleted_at IS NULL AND (substr(birth_date, 1, 10) = ${day}
-      OR (coalesce(birth_date, '') = '' AND substr(matricule, 1, 8) = ${day.replaceAll('-', '')}))`;
+    WHERE deleted_at IS NULL AND (substr(birth_date, 1, 10) BETWEEN ${day} AND ${until}
+      OR (coalesce(birth_date, '') = '' AND substr(matricule, 1, 8) BETWEEN ${first} AND ${last}))`;
+}
+
+/**
+ * The cards without a number that a result under this one may be for: it is the person's own, which nobody has entered
+ * yet, or an infant's mother's.
+ */
+export function findNamesakesWithoutNumber(
+  db: Database,
+  { matricule, ...names }: PersonName & { matricule: string },
+): number[] {
+  const today = localDay();
+  const born = birthDateFromMatricule(matricule);
+  const found = [
+    ...(born ? findPatientsByBirthDate(db, born) : []),
+    ...findPatientsByBirthDate(db, addMonths(today, -12), today),
+  ].filter((card) => shownIdentity(card).no_matricule === 1 && isSamePerson(names, personOf(card)));
+  return [...new Set(found.map(({ id }) => id))];
 }
 
 /** The doctor's cards of exactly this person; more than one when nothing tells them apart. */

@@ -10,6 +10,7 @@ import type {
 import { type DoctorData, sql } from '../../core/database.ts';
 import { askDisk } from '../../core/files/disk-answers.ts';
 import { filesRootOfDoctor, storedFilePath } from '../../files/files.ts';
+import { findNamesakesWithoutNumber } from '../../patients/patients.ts';
 import { listShownDocuments } from './documents.ts';
 import { isMoving } from './moving.ts';
 import { liveTaskRow, readTaskDocuments, readTasks, type TaskReader } from './rows.ts';
@@ -31,11 +32,13 @@ export async function readTaskDetail(reader: TaskReader, uuid: string): Promise<
       ({ uuid, title, doneAt }) => ({ uuid, title, doneAt }),
     );
   const document = task.document && withDetails(reader, task.document);
+  const who = task.labSummary?.who;
   const [, ...further] = document ? listShownDocuments(db, row) : [];
   const furtherIds = further.map(({ id }) => id);
   return {
     ...task,
     patient: task.patient && { ...task.patient, ...readReach(reader, task.patient.id) },
+    likelyPatients: task.patient || !who ? [] : findNamesakesWithoutNumber(db, who),
     document,
     furtherDocuments: readTaskDocuments(db, furtherIds).map((each) => withDetails(reader, each)),
     description: (row.file_id ? (mayReadRecords ? document?.description : null) : row.description) ?? '',

@@ -41,7 +41,7 @@ export function PersonLine({ task }: { task: TaskRecord }) {
       {person.kind === 'absent' && (
         <Text span size="xs" c="dimmed">
           {' '}
-          {t('tasks.board.notInBase', 'sans fiche')}
+          {t('tasks.board.notInBase', 'non classé')}
         </Text>
       )}
     </Text>

@@ -31,6 +31,7 @@ export function PatientSection({
   const { t } = useTranslation();
   const [isChoosing, setIsChoosing] = useState(false);
   const who = task.labSummary?.who;
+  const proposed = task.patient ? [] : [...new Set([proposedId ?? [], task.likelyPatients].flat())];
 
   async function take(patientId: number | null) {
     setIsChoosing(false);
@@ -72,9 +73,9 @@ export function PatientSection({
   return (
     <>
       <div>
-        {!task.patient && proposedId !== null && (
-          <ProposedPatient patientId={proposedId} onTake={() => choose(proposedId)} />
-        )}
+        {proposed.map((patientId) => (
+          <ProposedPatient key={patientId} patientId={patientId} onTake={() => choose(patientId)} />
+        ))}
         {isChoosing || !who ? (
           <PatientPicker
             aria-label={t('tasks.board.patient', 'Patient')}
@@ -90,7 +91,7 @@ export function PatientSection({
             </Text>
             <Text size="sm" c="dimmed">
               {[
-                t('tasks.board.patNotFound', 'Sans fiche dans ce cabinet'),
+                t('tasks.board.patNotFound', 'Pas encore dans un dossier'),
                 printedDay(birthDateFromMatricule(who.matricule)),
                 formatMatricule(who.matricule),
               ]
