@@ -3,6 +3,7 @@ import { testAccount } from '#backend/online/testing.ts';
 import { addAppointment, addTempPatient, changeAppointment } from '#stand-ins/online/agenda.ts';
 import { type AgendaRow, Backend } from '#stand-ins/online/backend.ts';
 import { requestBooking } from '#stand-ins/online/waiting.ts';
+import { inDatabase } from './agenda-practice.ts';
 import { type Application, startApplication } from './application.ts';
 import { goOnline, startOnlineServices } from './online-agenda.ts';
 import { addPractice } from './practice.ts';
@@ -68,6 +69,23 @@ test('a patient of the app gets her card, her daughter’s too, and what she cha
   await page.locator('[role=dialog] button::-p-text(Annuler)').click();
   await page.waitForSelector('[role=dialog]', { hidden: true });
   expect(jos.cards).toEqual({ 1: 2 });
+
+  // Only the service ties him to his card, which sends him nothing until somebody links them here too.
+  const accountOfJos = () =>
+    inDatabase(
+      application.data,
+      '90000001',
+      (db) => db.value`SELECT backend_patient_id FROM patients WHERE id = 2`,
+    );
+  inDatabase(
+    application.data,
+    '90000001',
+    (db) => db.run`UPDATE patients SET backend_patient_id = NULL WHERE id = 2`,
+  );
+  await page.reload();
+  await page.locator(`[data-queue-entry="${other.id}"] button::-p-text(Lier à sa fiche)`).click();
+  await expect.poll(accountOfJos).toBe(jos.id);
+  await page.waitForSelector('::-p-text(Son application ne reçoit pas)', { hidden: true });
 
   await page.locator(`${member} button::-p-text(Créer la fiche)`).click();
   await page.waitForSelector(`${member} button::-p-text(Ouvrir le dossier)`);

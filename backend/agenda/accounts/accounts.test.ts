@@ -403,6 +403,40 @@ test('a patient whom the doctor’s other place has linked last has her own card
   });
 });
 
+test('a visit tells whose card only the service ties to his account, but nothing of a mother’s at her son’s card', async () => {
+  const { ask, backend, card } = await practiceWithFamily();
+  const person = backend.agenda.persons[0]!.id;
+  const [marcel, nadia, son] = [
+    card('Marcel', '1970010112345'),
+    card('Nadia', '1971010112345'),
+    card('Tim', '2018050412345'),
+  ];
+  backend.accounts.push(
+    testAccount({ id: 511, firstName: 'Marc', matricule: '1970010112345', cards: { 1: marcel } }),
+    testAccount({ id: 512, firstName: 'Nadia', matricule: '1971010112345', cards: { 1: nadia } }),
+    testAccount({ id: 513, firstName: 'Tim', matricule: '2018050412345' }),
+    testAccount({
+      ...{ id: 514, firstName: 'Eva', matricule: '1985010112345', cards: { 1: son } },
+      family: [{ patientId: 513, relationshipType: 'child' }],
+    }),
+  );
+  for (const [hour, patientId] of [501, 511, 512, 514].entries())
+    await ask('book-appointment', { personId: person, startDatetime: at(`0${hour + 5}:00`), patientId });
+  const range = { person, from: at('04:00'), to: at('10:00') };
+  const shown = await ask('agenda-appointments', range);
+  expect(shown.map(({ externalPatientId }) => externalPatientId)).toEqual([
+    expect.any(Number),
+    marcel,
+    nadia,
+    son,
+  ]);
+  const lacking = async () =>
+    (await ask('agenda-app-differences', range)).flatMap(({ id, lacksAccount }) => (lacksAccount ? id : []));
+  expect(await lacking()).toEqual([shown[1]!.id, shown[2]!.id]);
+  await ask('link-app-patient', { id: 511, externalPatientId: marcel });
+  expect(await lacking()).toEqual([shown[2]!.id]);
+});
+
 test('a changed card reaches its patient in the online agenda', async () => {
   const { ask, backend, anna } = await practiceWithFamily();
   const typed = { surname: 'Muster', name: 'Anna', email: 'anna@example.org' };

@@ -6,6 +6,7 @@ import { birthDateOf, personOf } from '#shared/patients/same-person.ts';
 import { phoneKeysOf, stripLuxPhonePrefix } from '#shared/phones.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { cardOf, type PatientCard, type PatientRow } from '../../patients/patients.ts';
+import { mayBeHisCard } from './alike.ts';
 import { liveCard } from './family-member.ts';
 
 /** A field of the card that the patient keeps otherwise in his app. */
@@ -43,13 +44,18 @@ const isSame = {
   email: samePlain,
 };
 
-/** By appointment, for the patients who use the app and whose card holds their account. */
+/**
+ * By appointment, for the patients who use the app: what they keep otherwise there, and whose card lacks their account.
+ * Only the service ties such a card to them, and they get none of its documents.
+ */
 export function differencesOf({ db }: DoctorData, appointments: readonly Appointment[]) {
   return appointments.flatMap((entry) => {
     const card = entry.patientId ? liveCard(db, entry.externalPatientId) : undefined;
-    if (!card || card.backend_patient_id !== entry.patientId) return [];
-    const changedFields = compareWithCard(cardFieldsOfPatient(entry), card);
-    return changedFields.length ? { id: entry.id, changedFields } : [];
+    if (!card) return [];
+    const inApp = cardFieldsOfPatient(entry);
+    const lacksAccount = !card.backend_patient_id && mayBeHisCard(inApp, personOf(card));
+    const changedFields = card.backend_patient_id === entry.patientId ? compareWithCard(inApp, card) : [];
+    return lacksAccount || changedFields.length ? { id: entry.id, changedFields, lacksAccount } : [];
   });
 }
 

@@ -89,7 +89,7 @@ export const accountOperations = {
     online: (request, call) => importFamilyMember(call, request),
   }),
 
-  /** By appointment: where the patient's app and his card differ. */
+  /** By appointment: where the patient's app and his card differ, and whether the card lacks his account. */
   'agenda-app-differences': agendaCall('GET calendar/appointments/person/:person/app-differences', {
     reads: ['appointments', 'patients'],
     input: inputs.range,

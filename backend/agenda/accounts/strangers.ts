@@ -1,8 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { areOfTwoPeople, normalizeMatricule } from '#shared/patients/matricule.ts';
-import { isSamePerson } from '#shared/patients/names.ts';
-import { birthDateOf, compareCards, type Person, personOf } from '#shared/patients/same-person.ts';
+import { compareCards, type Person, personOf } from '#shared/patients/same-person.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
+import { isAlike, mayBeHisCard } from './alike.ts';
 import { readFamilies } from './families.ts';
 import { birthDateOf as birthDateOfMember, type FamilyMember, matriculeOf, nameOf } from './family-member.ts';
 
@@ -23,10 +22,7 @@ export async function areStrangers(
   numbered: readonly NumberedCard[],
   readFamiliesOf: FamilyReader,
 ): Promise<(boolean | null)[]> {
-  const isOther = numbered.map(
-    ({ holder, card }) =>
-      compareCards(holder, personOf(card)) === 'different' && !isAlike(holder, personOf(card)),
-  );
+  const isOther = numbered.map(({ holder, card }) => !mayBeHisCard(holder, personOf(card)));
   const asked = new Set(numbered.flatMap(({ account }, index) => (isOther[index] ? account : [])));
   const families = asked.size ? await readFamiliesOf(here, [...asked]) : new Map<number, FamilyMember[]>();
   return numbered.map(({ account, card }, index) => {
@@ -39,20 +35,6 @@ export async function areStrangers(
     return family ? !family.some(isHis) : null;
   });
 }
-
-/**
- * Whether a card that the service names is this person's although it says otherwise: "Jos" in the app is often "Joseph"
- * here, and a birth date is soon mistyped. Without that card he would have no name in the chat and no record at his visit.
- */
-function isAlike(one: Person, other: Person): boolean {
-  if (areOfTwoPeople(normalizeMatricule(one.matricule), normalizeMatricule(other.matricule))) return false;
-  const [born, otherBorn] = [birthDateOf(one), birthDateOf(other)];
-  if (!born || !otherBorn) return false;
-  return born === otherBorn || (isSamePerson(one, other) && mayBeMistyped(born, otherBorn));
-}
-
-const mayBeMistyped = (day: string, other: string): boolean =>
-  day.slice(0, 4) === other.slice(0, 4) || [...day].filter((digit, at) => digit !== other[at]).length <= 2;
 
 const personOfMember = (member: FamilyMember): Person => ({
   ...nameOf(member),

@@ -164,6 +164,25 @@ export function CardLink({ entry, matches, isMatching, createCard }: Props) {
   );
 }
 
+/** For a patient whose card lacks his account of the app. */
+export function AccountLink({ entry, cardId }: { entry: Appointment; cardId: number }) {
+  const { t } = useTranslation();
+  const link = useLinkCard();
+  return (
+    <Group gap="xs" className={classes.block}>
+      <Text>{t('calendar.queue.appWithoutCard', 'Son application ne reçoit pas ses documents')}</Text>
+      <Button
+        variant="default"
+        size="compact-sm"
+        disabled={link.isPending}
+        onClick={() => link.mutate({ entry, cardId })}
+      >
+        {t('calendar.queue.linkOwnCard', 'Lier à sa fiche')}
+      </Button>
+    </Group>
+  );
+}
+
 /** Suggests the cards of the whole practice that the entry's matricule, phone or name finds. */
 function CardSearch({
   entry,

@@ -9,6 +9,7 @@ import { nextStatus } from '#shared/agenda/queue.ts';
 import { reasonDisplayText } from '#shared/agenda/reasons.ts';
 import { joined } from '#shared/documents/people.ts';
 import { notifyError } from '../../data/notifications.ts';
+import type { AnswerOf } from '../../data/operations.ts';
 import { text } from '../../data/text.ts';
 import { RECORD_PATH } from '../../patients/open/open-patients.ts';
 import { numberOf } from '../../patients/search/patient-line.tsx';
@@ -20,8 +21,8 @@ import type { MarkedAppointment } from '../appointments.ts';
 import { changeAppointment } from '../change-appointment.ts';
 import { rangeText } from '../day-texts.ts';
 import { type QueueMenuEntry, queueMenuEntries, queueVisits } from '../visit-points.ts';
-import { AppData, type AppUpdate, updateOf } from './app-data.tsx';
-import { CardLink, type CardMatches } from './card-link.tsx';
+import { AppData, updateOf } from './app-data.tsx';
+import { AccountLink, CardLink, type CardMatches } from './card-link.tsx';
 import type { FamilyMember } from './family-import.tsx';
 import { FamilySection } from './family-section.tsx';
 import { PayingActions } from './paying-actions.tsx';
@@ -49,7 +50,7 @@ interface Props {
   /** Of the patient in the patient app, and the family that he keeps there. */
   account: number | null;
   family: readonly FamilyMember[] | undefined;
-  changedInApp: AppUpdate['changedFields'] | undefined;
+  inApp: AnswerOf<'agenda-app-differences'>[number] | undefined;
   host: QueueHost;
   billing: QueueBilling;
   /** Opens the form for a new card of the visit's patient. */
@@ -64,7 +65,7 @@ const stepLabels = {
 
 /** One visit, with the action that moves it on. */
 export function QueueEntry(props: Props) {
-  const { entry, patientIds, matches, isMatching, account, family = [], changedInApp, host, billing } = props;
+  const { entry, patientIds, matches, isMatching, account, family = [], inApp, host, billing } = props;
   const { t } = useTranslation();
   const row = useRef<HTMLLIElement>(null);
   const [isSaving, setSaving] = useState(false);
@@ -88,7 +89,7 @@ export function QueueEntry(props: Props) {
   });
 
   const updates = [
-    ...updateOf(patientId, [entry.patientSurname, entry.patientFirstName], changedInApp),
+    ...updateOf(patientId, [entry.patientSurname, entry.patientFirstName], inApp?.changedFields),
     ...family.flatMap((member) =>
       updateOf(member.localPatientId, [member.lastName, member.firstName], member.changedFields),
     ),
@@ -150,6 +151,7 @@ export function QueueEntry(props: Props) {
         {!isReadOnly && !patientId && (entry.patientTempId || entry.patientId) && (
           <CardLink {...{ entry, matches, isMatching }} createCard={props.createCard} />
         )}
+        {!isReadOnly && patientId && inApp?.lacksAccount && <AccountLink entry={entry} cardId={patientId} />}
         {updates.length > 0 && <AppData updates={updates} ownCard={patientId} />}
         {account && family.length > 0 && <FamilySection members={family} {...{ account, patientId, host }} />}
         {patientId && (

@@ -64,7 +64,7 @@ function Queue({ host, day }: { host: QueueHost; day: string }) {
   });
   const accountOf = useAppAccounts(open, Boolean(host.person.practiceId));
   const families = useFamilies(open.map(accountOf));
-  const changes = useAnswer('agenda-app-differences', rangeInput(host.person, days), {
+  const inApp = useAnswer('agenda-app-differences', rangeInput(host.person, days), {
     enabled: open.some(({ patientId, externalPatientId }) => patientId && externalPatientId),
   }).data;
   return (
@@ -100,7 +100,7 @@ function Queue({ host, day }: { host: QueueHost; day: string }) {
                   isMatching={matches.isLoading}
                   account={accountOf(entry)}
                   family={families?.[accountOf(entry) ?? '']}
-                  changedInApp={changes?.find(({ id }) => id === entry.id)?.changedFields}
+                  inApp={inApp?.find(({ id }) => id === entry.id)}
                 />
               ))}
             </ol>
