@@ -4,8 +4,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { closeAllDatabases, ensureDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { testMigrationContext } from '#backend/db/testing.ts';
 import { writeCard } from '#backend/patients/cards/card.ts';
+import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
-import { loseAnswerTo } from './lose-answer.ts';
+import { delayAnswersTo, loseAnswerTo } from './lose-answer.ts';
 
 let application: Application;
 beforeAll(async () => {
@@ -14,6 +15,7 @@ beforeAll(async () => {
       return () => {
         const db = ensureDoctorDatabase(code, join(data, 'multi-corvan-tide', code), testMigrationContext);
         writeCard(db, null, { surname: 'Müller', name: 'Jean', matricule: '1893120105732' });
+        writeCard(db, null, { surname: 'Faber', name: 'Anne', matricule: withCheckDigits('19850714123') });
         return db;
       };
     });
@@ -30,9 +32,11 @@ beforeAll(async () => {
       WITH RECURSIVE visits(day) AS (SELECT 1 UNION SELECT day + 1 FROM visits WHERE day < 30)
         INSERT INTO consultation_data (patient_id, data, created_at)
         SELECT CASE WHEN day < 4 THEN 51 ELSE 50 END, json_object('1', 'Visite ' || day),
-          datetime('now', -day || ' days') FROM visits;`);
+          datetime('now', -day || ' days') FROM visits;
+      INSERT INTO consultation_data (patient_id, data, created_at)
+        SELECT 2, data, created_at FROM consultation_data WHERE patient_id = 50;`);
     colleague!().script(`INSERT INTO consultation_data (patient_id, data, created_at)
-      VALUES (1, '{"1":"Otite"}', '2025-06-01 09:00:00')`);
+      VALUES (1, '{"1":"Otite"}', '2025-06-01 09:00:00'), (2, '{"1":"Otite"}', datetime('now'))`);
     closeAllDatabases();
   });
 });
@@ -49,8 +53,9 @@ const expectRows = (page: Page, ...texts: string[]) =>
   expect.poll(() => rowsOf(page)).toEqual(texts.map((text) => expect.stringContaining(text)));
 const choose = (page: Page, entry: string) => page.locator(`[role=menuitem] ::-p-text(${entry})`).click();
 
-async function openRecord(name = 'müller'): Promise<Page> {
+async function openRecord(name = 'müller', prepare?: (page: Page) => unknown): Promise<Page> {
   const page = await application.openPage('/patients/patient-search');
+  await prepare?.(page);
   await page.keyboard.type(name);
   await page.keyboard.press('Enter');
   await page.waitForSelector('textarea:focus');
@@ -194,7 +199,8 @@ test.each([
   ['short', 'roth', 4],
 ])('a visit that comes in pushes no row of a %s history away under the pointer', async (_, name, count) => {
   const other = await openRecord(name);
-  const page = await openRecord(name);
+  // Also while the colleagues are awaited.
+  const page = await openRecord(name, (page) => delayAnswersTo(page, 'get-colleagues-history'));
   const aimed = await page.waitForSelector('ol[aria-label=Historique] li[data-index="2"]');
   const top = () => aimed!.evaluate((row) => row.getBoundingClientRect().top);
   const before = await top();
@@ -208,4 +214,27 @@ test.each([
   await page.mouse.move(5, 5);
   await page.waitForSelector('ol[aria-label=Historique] ::-p-text(Toux)');
   expect(await top()).toBeGreaterThan(before);
+});
+
+test.each([
+  ['moves down with the others', false],
+  ['stays if somebody has clicked there', true],
+])('when a colleague’s newest visit comes late, the row under the pointer %s', async (_, isClicked) => {
+  let release = async () => {};
+  const page = await openRecord('faber', async (page) => {
+    release = await delayAnswersTo(page, 'get-colleagues-history');
+  });
+  const aimed = await page.waitForSelector('ol[aria-label=Historique] li[data-index="2"]');
+  const top = () => aimed!.evaluate((row) => row.getBoundingClientRect().top);
+  const before = await top();
+  await aimed!.hover();
+  if (isClicked) await page.mouse.down();
+  if (isClicked) await page.mouse.up();
+  await release();
+  await page.waitForSelector('ol[aria-label=Historique] li[aria-setsize="28"]');
+  if (isClicked) expect(await top()).toBe(before);
+  else {
+    expect(await top()).toBeGreaterThan(before);
+    expect((await rowsOf(page))[0]).toContain('Otite');
+  }
 });

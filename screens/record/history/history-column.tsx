@@ -139,6 +139,7 @@ export function HistoryColumn({ patientId, item: block }: BlockProps) {
         <HistoryList
           key={`${category} ${day} ${words}`}
           {...{ patientId, items, words, setDay, openDialog }}
+          answered={history.answered}
         />
       ) : history.own.data?.failed.length && !isNarrowed ? null : (
         <Empty

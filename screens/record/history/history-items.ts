@@ -56,7 +56,9 @@ export function useHistoryItems(patientId: number) {
     const all: PatientAggregateHistory & AddedMembers = Object.assign({}, own.data, ...additions);
     return newestFirst([...itemsOf(all, null), ...ofColleagues]);
   }, [own.data, colleagues, kinds.data, isComplete, t, bmiFormula, letterPreviewChars, ...additions]);
-  return { items, own, others, added, failed: [own, kinds].find(({ error, data }) => error && !data) };
+  const answered = [own, others, ...added].filter(({ data }) => data).length;
+  const failed = [own, kinds].find(({ error, data }) => error && !data);
+  return { items, answered, own, others, added, failed };
 }
 
 /** Returns undefined for a row that is no record document, such as a file. */

@@ -11,13 +11,15 @@ import { useSteadyRow } from './steady-row.ts';
 interface Props {
   patientId: number;
   items: readonly HistoryItem[];
+  /** How many of the reads that make up the history have answered. */
+  answered: number;
   words: readonly string[];
   setDay(day: string): void;
   openDialog(dialog: ReactNode): void;
 }
 
 /** Draws only the rows near the view. The list is one tab stop, and the arrow keys move between its rows. */
-export function HistoryList({ patientId, items, words, setDay, openDialog }: Props) {
+export function HistoryList({ patientId, items, answered, words, setDay, openDialog }: Props) {
   const { t } = useTranslation();
   const scroller = useRef<HTMLDivElement>(null);
   const [chosen, setChosen] = useState(0);
@@ -36,7 +38,7 @@ export function HistoryList({ patientId, items, words, setDay, openDialog }: Pro
     ),
     overscan: 2,
   });
-  const steadyRow = useSteadyRow(scroller, items);
+  const steadyRow = useSteadyRow(scroller, items, answered);
   const visit = useWantedVisit();
   useEffect(() => {
     if (visit?.patientId !== patientId) return;

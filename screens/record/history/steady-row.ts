@@ -4,17 +4,27 @@ import { type RefObject, useLayoutEffect, useRef } from 'react';
 /**
  * Keeps the row under the pointer in its place while a new one comes in above it, or a click would take another than the
  * one aimed at. A list that was at its top goes back there once the pointer leaves or a key is pressed.
+ *
+ * What belongs to the list from the start may answer late, such as a colleague's visits. `answered` counts these reads. The
+ * list then stays at its top, unless somebody has pressed in it: the newest visit would be out of sight.
  */
-export function useSteadyRow(scroller: RefObject<HTMLElement | null>, items: readonly unknown[]) {
-  const drawn = useRef(items);
+export function useSteadyRow(
+  scroller: RefObject<HTMLElement | null>,
+  items: readonly unknown[],
+  answered: number,
+) {
+  const drawn = useRef({ items, answered });
   const isAimed = useRef(false);
+  const isPressed = useRef(false);
   /** How far a list was scrolled that was at its top. */
   const hidden = useRef(0);
   // Read before the new rows are drawn.
-  const row = drawn.current !== items && isAimed.current ? scroller.current?.querySelector('li:hover') : null;
+  const isLate = answered > drawn.current.answered && !isPressed.current && !scroller.current?.scrollTop;
+  const isHeld = drawn.current.items !== items && isAimed.current && !isLate;
+  const row = isHeld ? scroller.current?.querySelector('li:hover') : null;
   const top = row?.getBoundingClientRect().top ?? 0;
   useLayoutEffect(() => {
-    drawn.current = items;
+    drawn.current = { items, answered };
     if (!row) return;
     // By then, the list has measured the new rows, and placed the others accordingly.
     queueMicrotask(() => {
@@ -28,9 +38,10 @@ export function useSteadyRow(scroller: RefObject<HTMLElement | null>, items: rea
       list.scrollTop += moved;
       if (wasAtTop) hidden.current = list.scrollTop;
     });
-  }, [items]);
+  }, [items, answered]);
   const release = () => {
     isAimed.current = false;
+    isPressed.current = false;
     const list = scroller.current;
     if (hidden.current && list?.scrollTop === hidden.current) list.scrollTop = 0;
     list?.style.removeProperty('padding-bottom');
@@ -40,6 +51,9 @@ export function useSteadyRow(scroller: RefObject<HTMLElement | null>, items: rea
   return {
     onPointerMove() {
       isAimed.current = true;
+    },
+    onPointerDown() {
+      isPressed.current = true;
     },
     onPointerLeave: release,
   };
