@@ -13,12 +13,15 @@ interface Props {
   meantStart?(time: string, typed: string): string;
   onStartChange(startAt: string): void;
   onEndChange(endAt: string): void;
+  /** Calls `onEndChange` also if the end's present day is typed again. */
+  tellsSameEnd?: boolean;
 }
 
 export const isReversed = ({ startAt, endAt }: Times): boolean => Date.parse(endAt) <= Date.parse(startAt);
 
 /** A start and an end, each a day and a time. None of the four can be cleared. */
-export function PeriodFields({ value, meantStart = (time) => time, onStartChange, onEndChange }: Props) {
+export function PeriodFields(props: Props) {
+  const { value, meantStart = (time) => time, onStartChange, onEndChange, tellsSameEnd } = props;
   const { t } = useTranslation();
   const { startAt, endAt } = value;
   const at = (day: string, time: string) => new Date(`${day}T${time}`).toISOString();
@@ -48,6 +51,7 @@ export function PeriodFields({ value, meantStart = (time) => time, onStartChange
         name="endDay"
         label={t('calendar.editor.endLabel', 'Fin')}
         after={dayOf(startAt)}
+        tellsSameDay={tellsSameEnd}
         value={dayOf(endAt)}
         error={error && t('calendar.validation.endAfterStart', 'Doit suivre le début')}
         onChange={(day) => day && onEndChange(at(day, timeOf(endAt)))}

@@ -22,6 +22,7 @@ function type(period: ExceptionPeriod, keys: string): string {
 test.each([
   ['', '2026-12-29 14:00 – 2026-12-29 22:00'],
   ['start 2026-12-29', '2026-12-29 14:00 – 2026-12-29 22:00'],
+  ['end 2026-12-29', '2026-12-29 14:00 – 2026-12-29 22:00'],
   ['end 2027-01-08, end 2026-12-29', '2026-12-29 14:00 – 2026-12-29 22:00'],
   ['start 2027-01-04, end 2027-01-08', '2027-01-04 00:00 – 2027-01-08 23:59'],
   ['end 2027-01-08, start 2027-01-04', '2027-01-04 00:00 – 2027-01-08 23:59'],
@@ -41,6 +42,9 @@ test.each([
 test('in the evening, when the proposal ends the next day, a leave ends on the day that is typed', () => {
   const period = newPeriod(new Date('2026-12-29T17:10'));
   expect(type(period, '')).toBe('2026-12-29 17:00 – 2026-12-30 01:00');
+  expect(type(period, 'end 2026-12-30')).toBe('2026-12-29 17:00 – 2026-12-30 23:59');
+  expect(type(period, 'end 2026-12-30, end 12:00')).toBe('2026-12-29 17:00 – 2026-12-30 12:00');
+  expect(type(period, 'status available, end 2026-12-30')).toBe('2026-12-29 17:00 – 2026-12-30 01:00');
   expect(type(period, 'start 2026-12-30')).toBe('2026-12-30 00:00 – 2026-12-30 23:59');
   expect(type(period, 'status available, start 2027-01-09')).toBe('2027-01-09 17:00 – 2027-01-10 01:00');
 });

@@ -50,7 +50,9 @@ export function timesOf({ status, proposed, typed }: ExceptionPeriod): Times {
   const daysLater = Math.max(0, daysBetween(first.startDay, startDay));
   const { endDay = isLeave && daysLater ? startDay : addDays(first.endDay, daysLater) } = typed;
   const startsWhole = isLeave && startDay !== first.startDay;
-  const endsWhole = isLeave && (daysLater > 0 || endDay !== first.endDay);
+  // In the evening, the proposal ends on the next day, which somebody may type himself.
+  const isLastDayTyped = !!typed.endDay && first.startDay !== first.endDay;
+  const endsWhole = isLeave && (daysLater > 0 || endDay !== first.endDay || isLastDayTyped);
   const { startTime = startsWhole ? '00:00' : first.startTime } = typed;
   const { endTime = endsWhole ? '23:59' : first.endTime } = typed;
   // What stays keeps its seconds.
@@ -59,11 +61,15 @@ export function timesOf({ status, proposed, typed }: ExceptionPeriod): Times {
   return { startAt: at(startDay, startTime, proposed.startAt), endAt: at(endDay, endTime, proposed.endAt) };
 }
 
-/** Takes a start or an end that was typed. A start that passes a typed end takes it along. */
+/**
+ * Takes a start or an end that was typed, an end also if its day is the one that was shown. A start that passes a typed end
+ * takes it along.
+ */
 export function changeTimes(period: ExceptionPeriod, change: Partial<Times>): ExceptionPeriod {
   const times = timesOf(period);
   const [before, after] = [partsOf(times), partsOf({ ...times, ...change })];
   const parts = Object.entries(after).filter(([part, value]) => value !== before[part as keyof Parts]);
+  if (change.endAt && !parts.length) parts.push(['endDay', after.endDay]);
   const changed = { ...period, typed: { ...period.typed, ...Object.fromEntries(parts) } };
   const { endDay } = changed.typed;
   if (change.startAt && endDay && isReversed(timesOf(changed)))

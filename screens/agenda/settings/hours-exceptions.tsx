@@ -104,6 +104,7 @@ function ExceptionForm(props: { person: number; exception: WorkingHoursException
         value={values}
         onStartChange={(startAt) => setPeriod(changeTimes(period, { startAt }))}
         onEndChange={(endAt) => setPeriod(changeTimes(period, { endAt }))}
+        tellsSameEnd
       />
     </Form>
   );

@@ -16,12 +16,15 @@ interface Props extends Omit<TextInputProps, 'value' | 'onChange' | 'type'> {
   means: DayMeaning;
   /** The start of the period of which this is the end: the day doesn't lie before it. */
   after?: string;
+  /** Calls `onChange` also if the day that is typed is the present one. */
+  tellsSameDay?: boolean;
   /** Called when the field is left with an invalid text. `value` is then still the old one, so don't submit. */
   onUnread?(): void;
 }
 
 /** A day, typed in any usual form or picked from a calendar (Alt + arrow down). */
-export function DateField({ value, onChange, means, after, onUnread, error, ...input }: Props) {
+export function DateField(props: Props) {
+  const { value, onChange, means, after, tellsSameDay, onUnread, error, ...input } = props;
   const { t, i18n } = useTranslation();
   const [typed, setTyped] = useState<string | null>(null);
   const [wrong, setWrong] = useState<'unread' | 'toCome' | null>(null);
@@ -49,7 +52,7 @@ export function DateField({ value, onChange, means, after, onUnread, error, ...i
     }
     setWrong(null);
     setTyped(null);
-    if (day !== value) onChange(day);
+    if (day !== value || tellsSameDay) onChange(day);
   };
   const pick = (day: string | null) => {
     setTyped(null);
