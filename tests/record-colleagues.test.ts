@@ -73,4 +73,7 @@ test('a workstation reads and changes a colleague’s record on another server, 
     [colleague.doctor, 'server_unreachable'],
     [silent, 'server_unreachable'],
   ]);
+  // The same while no account is open.
+  const search = await askAs(null, null)('search-practice-patients', { q: 'muller' });
+  expect(search.failed.map(({ doctor }) => doctor).sort()).toEqual([colleague.doctor, silent]);
 });

@@ -36,7 +36,9 @@ export function ofPractice(
       if (one.code !== undefined) outcome.failed.push(one);
       else outcome.answers.push(one);
     }
-    const removed = own ? await findRemoved(own, outcome.failed, ask) : [];
+    // On the practice's pages, no account may be open.
+    const present = own ?? outcome.answers[0]?.doctor;
+    const removed = present ? await findRemoved(present, outcome.failed, ask) : [];
     return { ...outcome, failed: outcome.failed.filter(({ doctor }) => !removed.includes(doctor)) };
   };
 }
