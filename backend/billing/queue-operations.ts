@@ -31,19 +31,17 @@ const ids = z.preprocess(
 export const queueOperations = {
   /**
    * The cards of the day's patients, with their unpaid invoices, the acts invoiced `since` a day, if any, and the day of
-   * the visit that is billed next.
+   * the visit that is billed next. `actDays` are the days of the acts that are asked for.
    */
   'queue-patient-summaries': operation('GET calendar/patients/queue-summaries', {
     needs: 'user',
     reads: ['patients', 'record', 'invoices'],
-    input: { ids, since: day.optional() },
-    run({ ids, since }, { db }) {
+    input: { ids, since: day.optional(), actDays: listOf(day).optional() },
+    run({ ids, since, actDays }, { db }) {
       const today = localDay();
       const latestInvoiceId = db.value<number>`SELECT coalesce(max(id), 0) FROM invoices`!;
-      const invoiced = loadInvoicedCodes(db, ids, {
-        first: since && since < today ? since : today,
-        last: today,
-      });
+      const days = { first: since && since < today ? since : today, last: today };
+      const invoiced = loadInvoicedCodes(db, ids, days, actDays);
       const visitDays = findVisitDays(db, ids);
       const unpaid = groupBy(listUnpaidInvoices(db, ids), ({ patientId }) => patientId);
       return listQueueCards(db, ids).map((card) => ({

@@ -72,6 +72,20 @@ test('the queue names what a patient owes, by the open amount', async () => {
   expect(other!.unpaidInvoices).toEqual([]);
 });
 
+test('whether an earlier visit is billed is told without what was done on other days', async () => {
+  const { ask, db } = billingPractice();
+  const today = localDay();
+  const [visit, next] = [addDays(today, -8), addDays(today, -6)];
+  const amounts = { total_amount: 1, patient_amount: 1, cns_amount: 0 };
+  for (const [code, dateOfService] of Object.entries({ C1: visit, C2: next, C3: today, C4: '' }))
+    insert(db, 'invoices', {
+      ...{ doctor_id: 1, patient_id: 1, is_pid: 0, created_at: utcMoment(), ...amounts },
+      data: JSON.stringify([{ code, dateOfService }]),
+    });
+  const [card] = await ask('queue-patient-summaries', { ids: [1], since: visit, actDays: [visit] });
+  expect(card!.invoicedCodes!.map(({ code }) => code)).toEqual(['C1', 'C3', 'C4']);
+});
+
 test('what is billed next belongs to a visit that was finished today for an earlier day, and else to today', async () => {
   const { ask, db } = billingPractice();
   const today = localDay();

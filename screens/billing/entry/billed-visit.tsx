@@ -43,11 +43,20 @@ export async function fetchVisit(patientId: number, doctor: string | undefined) 
   return { latestInvoiceId: card?.latestInvoiceId, visitDay: card?.visitDay ?? localDay() };
 }
 
+interface BilledSinceProps {
+  patientId: number;
+  day: string;
+  /** The days of the acts that come from pre-invoices. Several of them may be billed one after the other. */
+  preparedDays: readonly string[];
+}
+
 /** Warns where an earlier day's visit is billed: what was billed since then may be the same one. */
-export function BilledSince({ patientId, day }: { patientId: number; day: string }) {
+export function BilledSince({ patientId, day, preparedDays }: BilledSinceProps) {
   const { t } = useTranslation();
-  const isEarlier = day < useToday();
-  const input = { ids: [patientId], since: day };
+  const days = [...new Set([day, ...preparedDays])].sort();
+  const since = days[0]!;
+  const isEarlier = since < useToday();
+  const input = { ids: [patientId], since, actDays: since < day ? days : undefined };
   const codes = useAnswer('queue-patient-summaries', input, { enabled: isEarlier }).data?.[0]?.invoicedCodes;
   if (!isEarlier || !codes?.length) return null;
   const listed = codes
@@ -56,7 +65,7 @@ export function BilledSince({ patientId, day }: { patientId: number; day: string
   return (
     <Text c="var(--mantine-color-orange-text)" role="status">
       {t('billedVisit.since', 'Déjà facturé depuis le {{day}} : {{codes}}', {
-        day: printedDay(day),
+        day: printedDay(since),
         codes: listed,
       })}
     </Text>

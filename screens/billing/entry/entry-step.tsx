@@ -184,7 +184,6 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
   const preparedDays = acts.flatMap(({ sources, dateOfService }) =>
     sources?.some(({ kind }) => kind === 'preview') && dateOfService ? dateOfService : [],
   );
-  const firstDay = [day, ...preparedDays].sort()[0]!;
   const replaceAll = (text: string) => {
     if (!pricing) return;
     change(() => linesOfFastText(text, day, pricing));
@@ -229,7 +228,7 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
       )}
       <EntryFooter
         {...{ acts, problem, goOn, retry }}
-        warning={<BilledSince patientId={patientId} day={firstDay} />}
+        warning={<BilledSince {...{ patientId, day, preparedDays }} />}
         staleTables={pricing ? error : null}
       />
     </div>
