@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { askAs, openInstallation } from '#backend/app/testing.ts';
 import { DoctorCode } from '#backend/core/data/doctor-code.ts';
 import {
+  isDoctorArchived,
   setDoctorClientToken,
   setDoctorServerIpAndPort,
   setIsClient,
@@ -73,6 +74,7 @@ test('a workstation reads and changes a colleague’s record on another server, 
     [colleague.doctor, 'server_unreachable'],
     [silent, 'server_unreachable'],
   ]);
+  expect([silent, removed].map(isDoctorArchived)).toEqual([false, true]);
   // The same while no account is open.
   const search = await askAs(null, null)('search-practice-patients', { q: 'muller' });
   expect(search.failed.map(({ doctor }) => doctor).sort()).toEqual([colleague.doctor, silent]);

@@ -1,6 +1,11 @@
 import { areColleagues, practiceOf } from '../core/data/demo-practice.ts';
 import type { DoctorCode } from '../core/data/doctor-code.ts';
-import { heldDoctors, knownDoctors } from '../core/data/installation.ts';
+import {
+  heldDoctors,
+  isDoctorArchived,
+  knownDoctors,
+  setIsDoctorArchived,
+} from '../core/data/installation.ts';
 import type { Call, Caller, OfPractice } from '../core/operation.ts';
 import { Refusal } from '../core/refusal.ts';
 import { doctorOperations } from '../doctors/operations.ts';
@@ -45,7 +50,8 @@ export function ofPractice(
 
 /**
  * A workstation goes on knowing a doctor who was removed from the practice. He counts as removed if the server that held his
- * data answers, and doesn't know him any more.
+ * data answers, and doesn't know him any more. Until he is served again, he is listed with the archived ones: the pages of
+ * the whole practice would still ask him.
  */
 async function findRemoved(
   own: DoctorCode,
@@ -58,7 +64,9 @@ async function findRemoved(
   if (!silent.length || silent.includes(own)) return [];
   const present = await ask(doctorOperations['get-doctors'], {}, own).catch(() => null);
   const codes = present?.map(({ codePrestataire }) => codePrestataire);
-  return codes ? silent.filter((doctor) => !codes.includes(doctor)) : [];
+  const removed = codes ? silent.filter((doctor) => !codes.includes(doctor)) : [];
+  for (const doctor of removed) if (!isDoctorArchived(doctor)) setIsDoctorArchived(true, doctor);
+  return removed;
 }
 
 const ofStrangers = ['invalid_user_password', 'target_doctor_unauthorized'];
