@@ -1,11 +1,10 @@
 /** The text in plain letters, so that "Käthe" is found as "Kathe", and "Kozłowski" as "Kozlowski". The case stays. */
 export function removeDiacritics(text: string): string {
   if (isPlain.test(text)) return text;
-  return text
-    .normalize('NFD')
-    .replace(combiningMarks, '')
-    .replace(wholeLetters, (letter) => plainLetters[letter]!);
+  return removeAccents(text).replace(wholeLetters, (letter) => plainLetters[letter]!);
 }
+
+const removeAccents = (text: string): string => text.normalize('NFD').replace(combiningMarks, '');
 
 // Searches fold every row's text, and most of it has nothing to fold.
 const isPlain = /^[\p{ASCII}]*$/u;
@@ -21,6 +20,9 @@ const wholeLetters = new RegExp(`[${Object.keys(plainLetters).join('')}]`, 'g');
 
 /** The text without accents and in lower case, as searches compare it. */
 export const fold = (text: string): string => removeDiacritics(text).toLowerCase();
+
+/** For a key that is stored: "Weiß" becomes "weiß", as in the rows of earlier versions. */
+export const foldForKey = (text: string): string => removeAccents(text).toLowerCase();
 
 /** The folded words of a search. */
 export const searchWords = (query: string): string[] => fold(query).split(/\s+/).filter(Boolean);

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { teethIn } from '#shared/imports/teeth.ts';
 import { readLabReport } from '#shared/labs/report.ts';
+import { jean } from '../../patients/testing.ts';
 import { difficultPractice } from '../../patients/testing-people.ts';
 import { writeGecamedSample } from '../sample/gecamed.ts';
 import type { ImportRecord } from '../source.ts';
@@ -100,6 +101,17 @@ test('a laboratory’s values are read from their rows, or stay behind alone if 
     ['unknown-table', 'gecamed.laboratory_analysis'],
     ['unknown-table', 'gecamed.laboratory_antibiogram'],
   ]);
+});
+
+test('a note of a type that only the practice knows has the reference of earlier imports', async () => {
+  const folder = temporaryFolder();
+  writeGecamedSample(folder, 'dump', { doctors, people: [{ card: jean, doctor: 0 }] });
+  const dump = join(folder, 'gecamed.pgdump');
+  writeFileSync(dump, readFileSync(dump, 'utf8').replace('\t3\tPénicilline', '\tGröße\t1,80 m'));
+  const [person] = readExport(gecamed, await stage(gecamed, folder), everythingOf(gecamed));
+  expect(person!.records).toContainEqual(
+    expect.objectContaining({ kind: 'memo', reference: 'patient:1:große', text: 'große : 1,80 m' }),
+  );
 });
 
 test.each([

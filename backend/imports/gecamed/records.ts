@@ -11,7 +11,7 @@ import {
   valueText,
 } from '#shared/imports/values.ts';
 import { type MeasureKey, measures } from '#shared/records/measures.ts';
-import { fold } from '#shared/text.ts';
+import { fold, foldForKey } from '#shared/text.ts';
 import type { Database } from '../../core/database.ts';
 import { fileRecord, findDocument } from '../documents.ts';
 import { fileNameIn } from '../named-files.ts';
@@ -188,7 +188,7 @@ function* permanentData(db: Database, patient: string): Converted {
   const undated = { at: `${localDay()} 00:00:00`, isUndated: true };
   const texts = new Map<string, string>();
   for (const row of rowsOf(db, 'permanent_data', 'patient_id', patient)) {
-    const type = permanentTypes[valueText(row.type)] ?? fold(valueText(row.type));
+    const type = permanentTypes[valueText(row.type)] ?? foldForKey(valueText(row.type));
     texts.set(type, joinBlocks([texts.get(type), textOrRtf(row.text)], '\n'));
   }
   for (const [type, text] of texts) {

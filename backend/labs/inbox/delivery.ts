@@ -2,7 +2,7 @@ import { personOfReport } from '#shared/labs/person.ts';
 import type { LabReport } from '#shared/labs/report.ts';
 import { analysesOf } from '#shared/labs/superseded.ts';
 import { compactMatricule, isPlaceholder } from '#shared/patients/matricule.ts';
-import { fold } from '#shared/text.ts';
+import { foldForKey } from '#shared/text.ts';
 import { sql } from '../../core/database.ts';
 import type { StoredPart } from '../../files/files.ts';
 import type { RegiboxReceipt } from './receipts.ts';
@@ -88,7 +88,7 @@ export function metadataOf(report: LabReport | null | undefined, fallbackMatricu
   const patient = report ? personOfReport(report) : {};
   const digits = compactMatricule(String((patient && (patient.matricule ?? fallbackMatricule)) ?? ''));
   const matricule = !/^\d+$/.test(digits) || isPlaceholder(digits) ? null : digits;
-  const name = fold([patient?.surname, patient?.name].filter(Boolean).join(' '));
+  const name = foldForKey([patient?.surname, patient?.name].filter(Boolean).join(' '));
   const titles = new Set(report?.sections.map(({ titleHierarchy, title }) => titleHierarchy[0] ?? title));
   titles.delete('');
   return {

@@ -397,6 +397,14 @@ test('recognises deliveries from before there were receipts, stored or deleted',
     id: null,
     changed: false,
   });
+
+  const unnumbered = { matricule: '0000000000000', surname: 'Weiß', name: 'Anna' };
+  const waiting = await send(unnumbered);
+  here.db.run`UPDATE files SET regibox_person = 'weiß anna' WHERE id = ${waiting.id}`;
+  expect(await send(unnumbered, { regiboxOrigin: 'D:\\copy' })).toMatchObject({
+    id: waiting.id,
+    changed: false,
+  });
 });
 
 test('the practice’s first matching rule gives the label, whichever doctor made it', async () => {
