@@ -213,6 +213,28 @@ test('a visit knows on which day it was begun, and is of today once it is typed 
   }
 });
 
+test.each([
+  ['in the evening', ['2026-03-09 18:30:00'], '2026-03-10 08:00:00', '2026-03-09 18:30:00'],
+  [
+    'in the evening and the next morning',
+    ['2026-03-09 18:30:00', '2026-03-10 08:00:00'],
+    '2026-03-10 08:05:00',
+  ],
+  ['before midnight', ['2026-03-09 23:40:00'], '2026-03-10 00:15:00', '2026-03-09 23:40:00'],
+  ['over midnight', ['2026-03-09 23:50:00', '2026-03-10 00:05:00'], '2026-03-10 00:10:00'],
+])(
+  'a visit that was typed %s and left open is of its last typing’s day',
+  (_, typed, left, expected?: string) => {
+    const { visit } = backEnd();
+    for (const [index, moment] of typed.entries()) {
+      vi.setSystemTime(new Date(moment));
+      visit.setTexts({ 1: 'toux'.slice(0, index + 3) });
+    }
+    vi.setSystemTime(new Date(left));
+    expect([visit.isEdited, visit.usualMoment]).toEqual([true, expected]);
+  },
+);
+
 test('overlapping saves of a field do not conflict with each other', async () => {
   const { server, fixed } = backEnd();
   fixed.receive({ 3: 'A' }, {});

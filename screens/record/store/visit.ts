@@ -25,6 +25,8 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
   readonly #services: VisitServices;
   /** The fields that were typed in since the record was opened in this window. */
   readonly #typed = new Set<number>();
+  /** The day of the last typing. */
+  #typedOn = '';
   #begun: BegunTimes = {};
   #saving: Promise<boolean> | null = null;
   #key = {};
@@ -66,9 +68,10 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
     return first && first.slice(0, 10) < localDay() ? first : null;
   }
 
-  /** The moment that the visit gets if nobody chooses: its own, or now if something was typed since it was opened. */
+  /** The moment that the visit gets if nobody chooses: its own, or now if something was typed in it today. */
   get usualMoment(): string | undefined {
-    return (!this.isEdited && this.begunEarlier) || undefined;
+    const isOfToday = this.isEdited && this.#typedOn === localDay();
+    return (!isOfToday && this.begunEarlier) || undefined;
   }
 
   /** Another object for each visit. While one is being saved, it takes nothing more. */
@@ -97,6 +100,7 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
   }
 
   setTexts(changes: Texts): void {
+    this.#typedOn = localDay();
     for (const typeId of typeIdsOf(changes)) {
       this.#typed.add(typeId);
       if (!this.state.texts[typeId]?.trim()) this.#begin(typeId);
