@@ -3,10 +3,12 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { askAs, openInstallation } from '#backend/app/testing.ts';
 import { DoctorCode } from '#backend/core/data/doctor-code.ts';
 import {
+  getServerComputer,
   isDoctorArchived,
   setDoctorClientToken,
   setDoctorServerIpAndPort,
   setIsClient,
+  setServerComputer,
 } from '#backend/core/data/installation.ts';
 import { writeJson } from '#backend/core/files/files.ts';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
@@ -64,17 +66,22 @@ test('a workstation reads and changes a colleague’s record on another server, 
   ]);
 
   await colleague.server.stop();
-  // Two more were served at the own server's address. One of them was removed there.
-  const [silent, removed] = ['90000003', '90000004'].map(DoctorCode.from) as [DoctorCode, DoctorCode];
+  setServerComputer('his-own', colleague.doctor);
+  // Three more were served by the own server. Two of them were removed there, one before its address changed.
+  const [silent, removed, removedEarlier] = ['90000003', '90000004', '90000005'].map((code) =>
+    DoctorCode.from(code),
+  ) as [DoctorCode, DoctorCode, DoctorCode];
   writeJson(join(own.server.data, 'doctors', silent, 'name'), { name: `Dr ${silent}` });
   for (const doctor of [silent, removed]) know(doctor, `127.0.0.1:${await freePort()}`, 'a-token');
+  know(removedEarlier, `127.0.0.2:${await freePort()}`, 'a-token');
+  setServerComputer(getServerComputer(own.doctor), removedEarlier);
   const { colleagues, failed } = await ask('get-colleagues-history', { patientId: 1 });
   expect(colleagues).toEqual([]);
   expect(failed.map(({ doctorCode, code }) => [doctorCode, code]).sort()).toEqual([
     [colleague.doctor, 'server_unreachable'],
     [silent, 'server_unreachable'],
   ]);
-  expect([silent, removed].map(isDoctorArchived)).toEqual([false, true]);
+  expect([silent, removed, removedEarlier].map(isDoctorArchived)).toEqual([false, true, true]);
   // The same while no account is open.
   const search = await askAs(null, null)('search-practice-patients', { q: 'muller' });
   expect(search.failed.map(({ doctor }) => doctor).sort()).toEqual([colleague.doctor, silent]);

@@ -1,6 +1,7 @@
 import { areColleagues, practiceOf } from '../core/data/demo-practice.ts';
 import type { DoctorCode } from '../core/data/doctor-code.ts';
 import {
+  getServerComputer,
   heldDoctors,
   isDoctorArchived,
   knownDoctors,
@@ -58,9 +59,13 @@ async function findRemoved(
   failed: OfPractice<unknown>['failed'],
   ask: Call['ask'],
 ): Promise<DoctorCode[]> {
-  const isSilent = ({ doctor, code }: (typeof failed)[number]) =>
-    code === 'server_unreachable' && doctorsOnHostOf(own).includes(doctor);
-  const silent = failed.filter(isSilent).map(({ doctor }) => doctor);
+  const computer = getServerComputer(own);
+  // The server may have another address by now, which only those whom it serves have followed.
+  const isBeside = (doctor: DoctorCode) =>
+    doctorsOnHostOf(own).includes(doctor) || (!!computer && getServerComputer(doctor) === computer);
+  const silent = failed.flatMap(({ doctor, code }) =>
+    code === 'server_unreachable' && isBeside(doctor) ? doctor : [],
+  );
   if (!silent.length || silent.includes(own)) return [];
   const present = await ask(doctorOperations['get-doctors'], {}, own).catch(() => null);
   const codes = present?.map(({ codePrestataire }) => codePrestataire);
