@@ -296,7 +296,8 @@ test('a photo is filed with the patient who sent it, and a document goes only to
   db.run`UPDATE patients SET backend_patient_id = NULL`;
   db.run`UPDATE chat_conversations SET external_patient_id = ${patientId}`;
   expect(await ask('get-chat-account', { patientId })).toBe(501);
-  await ask('save-chat-file', { ...place, local_patient_id: patientId });
+  // It was filed already.
+  expect(await ask('save-chat-file', { ...place, local_patient_id: patientId })).toEqual(saved);
 
   const secretary = await userWithout('patients.profile');
   await expect(secretary('save-chat-file', { ...place, local_patient_id: patientId })).rejects.toThrow(

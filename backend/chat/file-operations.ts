@@ -7,7 +7,7 @@ import { rowId, shortText, text, whole } from '../core/calls/fields.ts';
 import { requirePermission } from '../core/calls/permission.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { saveAs, storeDocument } from '../files/files.ts';
+import { findSameDocument, saveAs, storeDocument } from '../files/files.ts';
 import { documentSignature } from '../printing/printing.ts';
 import { listPatientDocuments } from '../record/record.ts';
 import { type ChatFileSource, readChatFile, requireOwnCard, sendFile } from './files.ts';
@@ -105,7 +105,12 @@ export const chatFileOperations = {
           source: 'from-patient',
           patient,
           parts: [{ name, type: extension ?? undefined, bytes }],
-          place: (_, insert) => call.once(() => ({ success: true, fileId: insert() })),
+          // A colleague may have filed it already.
+          place: ([stored], insert) =>
+            call.once(() => ({
+              success: true,
+              fileId: findSameDocument(call, patient, { name: stored!.name, bytes }) ?? insert(),
+            })),
         });
       },
     },

@@ -7,7 +7,12 @@ import { number, oneOf, rowId } from '../core/calls/fields.ts';
 import type { DoctorData } from '../core/database.ts';
 import { operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
-import { isMobileDocumentCategoryShared, type previewSources, storeDocument } from '../files/files.ts';
+import {
+  findSameDocument,
+  isMobileDocumentCategoryShared,
+  type previewSources,
+  storeDocument,
+} from '../files/files.ts';
 import { extractSecretPublicKeyFromSeed } from '../online/online.ts';
 import { recordCopy } from './copies.ts';
 import { getPatientConsultationNotes, loadAppointmentNoteFile } from './notes.ts';
@@ -60,12 +65,14 @@ export const patientAppOperations = {
       input: { patientId: rowId, noteId: rowId, fileId: rowId },
       async run({ patientId, noteId, fileId }, call) {
         const { bytes, type } = await loadAppointmentNoteFile(call, patientId, noteId, fileId);
-        const parts = [{ name: `note-${noteId}-${fileId}.${type}`, bytes }] as const;
+        const part = { name: `note-${noteId}-${fileId}.${type}`, bytes };
         return storeDocument(call, {
           source: 'from-patient',
-          parts,
+          parts: [part],
           patient: patientId,
-          place: (_, insert) => call.once(() => ({ id: insert() })),
+          // A colleague may have filed it already.
+          place: (_, insert) =>
+            call.once(() => ({ id: findSameDocument(call, patientId, part) ?? insert() })),
         });
       },
     },

@@ -210,11 +210,11 @@ test('what a patient wrote is opened for the doctor, with its picture', async ()
   expect(await ask('get-consultation-notes', { patientId: jos })).toMatchObject({ text: null, files: [] });
 
   const [file] = notes.files;
-  await ask('save-consultation-note-file', {
-    ...{ patientId: anna, noteId: Number(file!.noteUuid), fileId: Number(file!.uuid) },
-  });
-  const [stored] = await ask('get-patient-files', { patientId: anna });
-  expect(stored).toMatchObject({ source: 'from-patient', type: 'png' });
+  const asked = { patientId: anna, noteId: Number(file!.noteUuid), fileId: Number(file!.uuid) };
+  const saved = await ask('save-consultation-note-file', asked);
+  expect(await ask('save-consultation-note-file', asked)).toEqual(saved);
+  const stored = await ask('get-patient-files', { patientId: anna });
+  expect(stored).toMatchObject([{ source: 'from-patient', type: 'png' }]);
   // It came from the patient, so it doesn't go back.
   expect(backend.documents).toEqual([]);
 });
