@@ -15,8 +15,9 @@ interface Props {
 /** The buttons that save a visit of an earlier day, under that day or as today's. */
 export function VisitDayButtons({ visit, save, hasFocus }: Props & { hasFocus: boolean }) {
   const { t } = useTranslation();
-  const begun = visit.begunEarlier;
-  const isOfToday = visit.usualMoment === undefined;
+  const usual = visit.usualMoment;
+  // It may have been begun on one day, and typed on another.
+  const earlier = [...new Set([visit.begunEarlier, usual])].flatMap((moment) => moment ?? []);
   const isSaving = useSlice(visit, (state) => state.isSaving);
   const [chosen, setChosen] = useState('');
   const choose = (createdAt: string) => {
@@ -25,20 +26,21 @@ export function VisitDayButtons({ visit, save, hasFocus }: Props & { hasFocus: b
   };
   return (
     <>
-      {begun && (
+      {earlier.map((moment) => (
         <Button
-          data-autofocus={(hasFocus && !isOfToday) || undefined}
-          variant={hasFocus && !isOfToday ? 'filled' : 'default'}
-          loading={isSaving && chosen === begun}
-          onClick={() => choose(begun)}
+          key={moment}
+          data-autofocus={(hasFocus && moment === usual) || undefined}
+          variant={hasFocus && moment === usual ? 'filled' : 'default'}
+          loading={isSaving && chosen === moment}
+          onClick={() => choose(moment)}
         >
-          {t('visitDay.earlier', 'Au {{day}}', { day: printedDay(begun.slice(0, 10)) })}
+          {t('visitDay.earlier', 'Au {{day}}', { day: printedDay(moment.slice(0, 10)) })}
         </Button>
-      )}
+      ))}
       <Button
-        data-autofocus={(hasFocus && isOfToday) || undefined}
-        variant={hasFocus && isOfToday ? 'filled' : 'default'}
-        loading={isSaving && chosen !== begun}
+        data-autofocus={(hasFocus && !usual) || undefined}
+        variant={hasFocus && !usual ? 'filled' : 'default'}
+        loading={isSaving && !earlier.includes(chosen)}
         onClick={() => choose(localMoment())}
       >
         {t('visitDay.today', 'Aujourd’hui')}

@@ -235,6 +235,16 @@ test.each([
   },
 );
 
+test('a visit that was begun on Monday, typed on Wednesday evening and left open is of Wednesday', () => {
+  const { visit } = backEnd();
+  visit.receive({ 1: 'toux' }, { 1: '2026-03-09 10:00:00' });
+  vi.setSystemTime(new Date('2026-03-11 18:30:00'));
+  visit.setTexts({ 1: 'toux sèche' });
+  expect(visit.usualMoment).toBe(undefined);
+  vi.setSystemTime(new Date('2026-03-12 08:00:00'));
+  expect([visit.begunEarlier, visit.usualMoment]).toEqual(['2026-03-09 10:00:00', '2026-03-11 18:30:00']);
+});
+
 test('overlapping saves of a field do not conflict with each other', async () => {
   const { server, fixed } = backEnd();
   fixed.receive({ 3: 'A' }, {});

@@ -25,8 +25,8 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
   readonly #services: VisitServices;
   /** The fields that were typed in since the record was opened in this window. */
   readonly #typed = new Set<number>();
-  /** The day of the last typing. */
-  #typedOn = '';
+  /** When something was last typed, in local time. */
+  #typedAt = '';
   #begun: BegunTimes = {};
   #saving: Promise<boolean> | null = null;
   #key = {};
@@ -68,10 +68,12 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
     return first && first.slice(0, 10) < localDay() ? first : null;
   }
 
-  /** The moment that the visit gets if nobody chooses: its own, or now if something was typed in it today. */
+  /** The moment that the visit gets if nobody chooses: its own, or that of the last typing on a later day. Today's is now. */
   get usualMoment(): string | undefined {
-    const isOfToday = this.isEdited && this.#typedOn === localDay();
-    return (!isOfToday && this.begunEarlier) || undefined;
+    const begun = this.begunEarlier ?? undefined;
+    const typedOn = this.#typedAt.slice(0, 10);
+    if (!begun || !this.isEdited || begun.startsWith(typedOn)) return begun;
+    return typedOn === localDay() ? undefined : this.#typedAt;
   }
 
   /** Another object for each visit. While one is being saved, it takes nothing more. */
@@ -100,7 +102,7 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
   }
 
   setTexts(changes: Texts): void {
-    this.#typedOn = localDay();
+    this.#typedAt = localMoment();
     for (const typeId of typeIdsOf(changes)) {
       this.#typed.add(typeId);
       if (!this.state.texts[typeId]?.trim()) this.#begin(typeId);
