@@ -76,6 +76,18 @@ function sheetsOf(invoice: PrintedInvoice, choice?: InvoicePrintChoice, changed 
 const amountAfter = (label: string, sheet: string) =>
   cents(new RegExp(`${label} : ([\\d,]+)`).exec(sheet)?.[1]);
 
+test('where acts are printed without their labels, one without a code keeps it', () => {
+  const lines = [...actLines(1), { desc: 'Blanchiment', tarif: '250,00' }];
+  for (const invoice_v2 of [0, 1]) {
+    const [sheet] = sheetsOf(
+      invoiceWith(lines, { invoice_v2 }),
+      {},
+      { ...settings, withoutDescriptions: true },
+    );
+    expect(sheet).toMatch(/ C1 (?!.*Acte n°).*Blanchiment/);
+  }
+});
+
 test('43 act lines print once each, and the sums of the sheets add up to the total', () => {
   const invoice = invoiceWith(actLines(43));
   const sheets = sheetsOf(invoice);

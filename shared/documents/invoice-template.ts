@@ -14,7 +14,7 @@ import { bankDetails, isUninsuredCare } from './invoice-texts.ts';
 import { patientIdentifier } from './pages/values.ts';
 import { formatProviderCode, joined, practiceLines } from './people.ts';
 import { insuranceOf, plainCodeImage, receiptOf, stillDue } from './plain-invoice.ts';
-import type { InvoicePrint } from './printed-invoice.ts';
+import { hasLabel, type InvoicePrint } from './printed-invoice.ts';
 import { richText } from './rich-text.ts';
 import { signatureSlot } from './signature.ts';
 import { flowingTemplate } from './template-sheet.ts';
@@ -160,7 +160,7 @@ const classicRows = ({ lines, invoice, settings }: InvoicePrint): Values =>
     MedPres: () => '',
     Time: (line) => dayOf(line, invoice.created_at),
     Dent: toothOf,
-    Code: (line) => joined(' / ', codeOf(line), settings.withoutDescriptions ? '' : line.desc),
+    Code: (line) => joined(' / ', codeOf(line), hasLabel(line, settings) ? line.desc : ''),
     Nbr: (line) => line.number || '1',
     Montant: (line) => formatTariffText(line.tarif),
   });
@@ -170,7 +170,7 @@ function directPaymentRows({ lines, invoice, settings, totalResult }: InvoicePri
     Date: (line) => dayOf(line, totalResult?.dateEtablissementMemoireHonoraire ?? invoice.created_at),
     Dent: toothOf,
     Code: codeOf,
-    CodeDesc: (line) => !settings.withoutDescriptions && line.desc,
+    CodeDesc: (line) => hasLabel(line, settings) && line.desc,
     Nbr: (line) => line.number,
     Euro: () => '€',
     CNSAmount: (line) => formatTariffText(line.partStatutaire),

@@ -7,7 +7,7 @@ import { box, row } from './form-page.ts';
 import { type Html, html, type Printable } from './html.ts';
 import { bankDetails, invoiceTitle, type Receipt, transferRequest } from './invoice-texts.ts';
 import { joined } from './people.ts';
-import type { InvoicePrint } from './printed-invoice.ts';
+import { hasLabel, type InvoicePrint } from './printed-invoice.ts';
 import { type Signature, signatureSlot } from './signature.ts';
 
 const small = 'font-size:8pt';
@@ -55,7 +55,7 @@ export function actTable(
       [16, line && printedShortDay(line.dateOfService)],
       [16, line && field(14.5, `${joined(' ', line.dent, line.timeOfService)}${line.face}`)],
       [22, line && field(20.5, joined(' ', line.code, line.suffixes.join('')))],
-      [72, line && !settings.withoutDescriptions && label(line)],
+      [72, line && hasLabel(line, settings) && label(line)],
       [8, field(6.5, line?.number)],
       [18.5, formatTariffText(line?.tarif), { padding: '0 1mm 0 0', style: `${small};text-align:right` }],
       [4.5, '€'],

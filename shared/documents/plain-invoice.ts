@@ -10,7 +10,7 @@ import { type Html, html, type Printable } from './html.ts';
 import { bankDetails, invoiceTitle, type Receipt, transferRequest } from './invoice-texts.ts';
 import { type Column, letterSheets, type Row } from './letter.ts';
 import { fullName, joined } from './people.ts';
-import type { InvoicePrint, PrintedInvoice } from './printed-invoice.ts';
+import { hasLabel, type InvoicePrint, type PrintedInvoice } from './printed-invoice.ts';
 import { signatureSlot } from './signature.ts';
 
 /** A classic invoice that was not written for the forms of the CNS. */
@@ -123,7 +123,7 @@ function actCells(line: CnsCodeLine, { invoice, settings }: InvoicePrint): strin
   return [
     joined('\n', joined(' ', day, line.timeOfService), tooth),
     joined(' ', line.code, ...line.suffixes),
-    settings.withoutDescriptions ? '' : line.desc,
+    hasLabel(line, settings) ? line.desc : '',
     line.number,
   ];
 }

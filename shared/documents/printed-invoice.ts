@@ -98,3 +98,7 @@ export interface InvoicePrint {
 }
 
 export type PrintedPayer = Pick<OtherPayer, 'id' | 'address'>;
+
+/** Whether an act is printed with its label. Nothing else names one without a code. */
+export const hasLabel = ({ code }: CnsCodeLine, { withoutDescriptions }: InvoicePrintSettings): boolean =>
+  !withoutDescriptions || !code;
