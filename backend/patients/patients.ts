@@ -64,7 +64,7 @@ export { colleaguesCardsOf, findMatriculeOwnerInOtherDbs } from './practice/coll
 export { judgeCards, keepAnswer, listAnsweredCards } from './practice/same-person.ts';
 export { findKnownCard, takeCard } from './practice/take-card.ts';
 export {
-  findNamesakesWithoutNumber,
+  findNamesakesOfResult,
   findNearDuplicatePatients,
   findPatientsByBirthDate,
   findPatientsByIdentity,

@@ -110,7 +110,7 @@ export interface TaskDocumentDetail extends TaskDocument {
 
 export interface TaskDetail extends Omit<TaskRecord, 'patient' | 'document'> {
   patient: (TaskPatient & { phone: string | null; email: string | null; appAccount: boolean }) | null;
-  /** For a result without a patient: the cards without a number that may be the person's whom it names. */
+  /** For a result without a patient: the cards that may be the person's whom it names. */
   likelyPatients: number[];
   /** The one that gives the task its title and description. */
   document: TaskDocumentDetail | null;

@@ -6,11 +6,7 @@ import { writeCard } from '../cards/card.ts';
 import { addPatient } from '../cards/registration.ts';
 import { findFirstVisitDates } from '../matching/first-visits.ts';
 import { jean } from '../testing.ts';
-import {
-  findNamesakesWithoutNumber,
-  findNearDuplicatePatients,
-  findPatientsByIdentity,
-} from './likely-cards.ts';
+import { findNamesakesOfResult, findNearDuplicatePatients, findPatientsByIdentity } from './likely-cards.ts';
 
 /** A number whose check digits fit. */
 const numbered = { ...jean, matricule: '1893120105732' };
@@ -37,22 +33,23 @@ test('a person known by name and birth date is found, and told from those who co
   ]);
 });
 
-test('a waiting result is offered for namesakes without a number, if they may be meant', () => {
+test('a waiting result is offered for namesakes with its number or without one, if they may be meant', () => {
   const here = testPractice();
   const daysAgo = (days: number) => ({ birthDate: addDays(localDay(), -days) });
   const add = (surname: string, name: string, known: object) =>
     addPatient(here, { surname, name, noMatricule: true, ...known });
   const mia = add('Weber', 'Mia', daysAgo(35));
   const marc = add('Müller', 'Marc', { birthDate: '1985-07-14' });
-  add('Thill', 'Joseph', { matricule: jean.matricule, noMatricule: false });
+  const joseph = add('Thill', 'Joseph', { matricule: jean.matricule, noMatricule: false });
   add('Thill', 'Paul', { birthDate: '1955-03-12' });
   add('Weber', 'Lou', daysAgo(800));
   const offered = (surname: string, name: string) =>
-    findNamesakesWithoutNumber(here.db, { surname, name, matricule: jean.matricule! });
+    findNamesakesOfResult(here.db, { surname, name, matricule: jean.matricule! });
   // Under her mother's number, and under his own.
   expect([offered('WEBER', 'MIA'), offered('MULLER', 'Marc')]).toEqual([[mia], [marc]]);
+  // His card was made after the result came.
+  expect(offered('THILL', 'JOSEPH')).toEqual([joseph]);
   for (const [surname, name] of [
-    ['Thill', 'Joseph'],
     ['Thill', 'Jos'],
     ['Thill', 'Paul'],
     ['Thill', 'Bébé'],

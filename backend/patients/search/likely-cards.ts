@@ -34,10 +34,10 @@ export function findPatientsByBirthDate(db: Database, day: string, until = day):
 }
 
 /**
- * The cards without a number that a result under this one may be for: it is the person's own, which nobody has entered
- * yet, or an infant's mother's.
+ * The cards that a waiting result under this number may be for: one that was made after it came, or one without a number,
+ * since nobody has entered it yet, or it is an infant's mother's.
  */
-export function findNamesakesWithoutNumber(
+export function findNamesakesOfResult(
   db: Database,
   { matricule, ...names }: PersonName & { matricule: string },
 ): number[] {
@@ -46,7 +46,11 @@ export function findNamesakesWithoutNumber(
   const found = [
     ...(born ? findPatientsByBirthDate(db, born) : []),
     ...findPatientsByBirthDate(db, addMonths(today, -12), today),
-  ].filter((card) => shownIdentity(card).no_matricule === 1 && isSamePerson(names, personOf(card)));
+  ].filter(
+    (card) =>
+      (shownIdentity(card).no_matricule === 1 || String(card.matricule) === normalizeMatricule(matricule)) &&
+      isSamePerson(names, personOf(card)),
+  );
   return [...new Set(found.map(({ id }) => id))];
 }
 

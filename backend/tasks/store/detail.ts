@@ -10,7 +10,7 @@ import type {
 import { type DoctorData, sql } from '../../core/database.ts';
 import { askDisk } from '../../core/files/disk-answers.ts';
 import { filesRootOfDoctor, storedFilePath } from '../../files/files.ts';
-import { findNamesakesWithoutNumber } from '../../patients/patients.ts';
+import { findNamesakesOfResult } from '../../patients/patients.ts';
 import { listShownDocuments } from './documents.ts';
 import { isMoving } from './moving.ts';
 import { liveTaskRow, readTaskDocuments, readTasks, type TaskReader } from './rows.ts';
@@ -38,7 +38,7 @@ export async function readTaskDetail(reader: TaskReader, uuid: string): Promise<
   return {
     ...task,
     patient: task.patient && { ...task.patient, ...readReach(reader, task.patient.id) },
-    likelyPatients: task.patient || !who ? [] : findNamesakesWithoutNumber(db, who),
+    likelyPatients: task.patient || !who ? [] : findNamesakesOfResult(db, who),
     document,
     furtherDocuments: readTaskDocuments(db, furtherIds).map((each) => withDetails(reader, each)),
     description: (row.file_id ? (mayReadRecords ? document?.description : null) : row.description) ?? '',
