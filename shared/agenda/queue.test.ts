@@ -44,7 +44,9 @@ test('a patient with a linked appointment to come doesn’t pay yet, unless it w
 });
 
 test('acts are grouped by tooth and face', () => {
-  const act = (code: string, dent = '', face = '', suffixes = ['']) => ({ code, dent, face, suffixes });
+  const act = (code: string, dent = '', face = '', suffixes = ['']) => ({
+    ...{ code, desc: 'Blanchiment', dent, face, suffixes },
+  });
   const lines = [
     act('c1', '11', 'M'),
     act('C3', '', '', ['E', '']),
@@ -52,4 +54,5 @@ test('acts are grouped by tooth and face', () => {
     act('C1', '11', 'M'),
   ];
   expect(detailedCodes(lines)).toBe('11M (C1+C2), C3*E');
+  expect(detailedCodes([act('')])).toBe('Blanchiment');
 });

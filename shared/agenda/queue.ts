@@ -41,9 +41,9 @@ export function nextStatus({ appointmentStatus: status, childAppointments }: App
   return status === 'paying' ? 'finished' : null;
 }
 
-/** The acts of an invoice by tooth and face: "11M (C1+C2*E), C3". */
+/** The acts of an invoice by tooth and face: "11M (C1+C2*E), C3". If none has a code, their labels. */
 export function detailedCodes(
-  lines: readonly Pick<CnsCodeLine, 'code' | 'suffixes' | 'dent' | 'face'>[],
+  lines: readonly Pick<CnsCodeLine, 'code' | 'desc' | 'suffixes' | 'dent' | 'face'>[],
 ): string {
   const groups = new Map<string, Set<string>>();
   for (const { code, suffixes, dent, face } of lines) {
@@ -51,6 +51,12 @@ export function detailedCodes(
     const place = dent.trim() + face.trim();
     const label = [code.trim().toUpperCase(), ...new Set(suffixes.filter(Boolean))].join('*');
     groups.set(place, (groups.get(place) ?? new Set<string>()).add(label));
+  }
+  if (!groups.size) {
+    return lines
+      .map(({ desc }) => desc.trim())
+      .filter(Boolean)
+      .join(', ');
   }
   return [...groups]
     .map(([place, labels]) => (place ? `${place} (${[...labels].join('+')})` : [...labels].join('+')))
