@@ -190,15 +190,21 @@ test('a visit that is finished the next morning is billed under its own day, and
   await page.locator('td button[aria-label="Nouvelle facture"]').click();
   await see('Déjà facturé depuis le 30/05/2026');
 
-  // A pre-invoice that was left when its visit was billed.
-  const act = { code: 'C1', tarif: '51,95', dateOfService: '2026-05-31' };
-  db.run`INSERT INTO invoices_preview (id, doctor_id, patient_id, created_at, data, total_amount)
-    VALUES (1, 1, 50, '2026-05-31 18:00:00', ${JSON.stringify([act])}, 5195)`;
+  // Pre-invoices that were left when their visits were billed.
+  for (const [patient, day] of [
+    [50, '2026-05-31'],
+    [1, localDay()],
+  ] as const) {
+    const act = { code: 'C1', tarif: '51,95', dateOfService: day };
+    db.run`INSERT INTO invoices_preview (doctor_id, patient_id, created_at, data, total_amount)
+      VALUES (1, ${patient}, ${`${day} 00:00:01`}, ${JSON.stringify([act])}, 5195)`;
+    await open('/invoices/history');
+    await page.locator('main ::-p-text(Préfacture)').click();
+    await page.locator('aside button ::-p-text(Facturer)').click();
+    await see(`Déjà facturé depuis le ${printedDay(day)}`);
+    await page.locator('button[aria-label="Retirer cet acte"]').click();
+  }
   db.close();
-  await open('/invoices/history');
-  await page.locator('main ::-p-text(Préfacture)').click();
-  await page.locator('aside button ::-p-text(Facturer)').click();
-  await see('Déjà facturé depuis le 31/05/2026');
 });
 
 test('a bill whose visit is read late opens over nobody else’s page, and an act is of the day on which it is typed', async () => {

@@ -2,6 +2,7 @@ import { Button, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { detailedCodes } from '#shared/agenda/queue.ts';
+import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import { dayOfMoment, localDay, printedDay } from '#shared/dates.ts';
 import { fetchAnswer, useAnswer } from '../../data/operations.ts';
@@ -46,19 +47,28 @@ export async function fetchVisit(patientId: number, doctor: string | undefined) 
 interface BilledSinceProps {
   patientId: number;
   day: string;
-  /** The days of the acts that come from pre-invoices. Several of them may be billed one after the other. */
-  preparedDays: readonly string[];
+  /** The acts that come from pre-invoices. Several of them may be billed one after the other. */
+  prepared: readonly CnsCodeLine[];
 }
 
-/** Warns where an earlier day's visit is billed: what was billed since then may be the same one. */
-export function BilledSince({ patientId, day, preparedDays }: BilledSinceProps) {
+/**
+ * Warns where an earlier day's visit is billed: what was billed since then may be the same one. A second invoice of
+ * today is usual, unless a pre-invoice repeats an act.
+ */
+export function BilledSince({ patientId, day, prepared }: BilledSinceProps) {
   const { t } = useTranslation();
+  const today = useToday();
+  const preparedDays = prepared.flatMap(({ dateOfService }) => dateOfService || []);
   const days = [...new Set([day, ...preparedDays])].sort();
   const since = days[0]!;
-  const isEarlier = since < useToday();
-  const input = { ids: [patientId], since, actDays: since < day ? days : undefined };
-  const codes = useAnswer('queue-patient-summaries', input, { enabled: isEarlier }).data?.[0]?.invoicedCodes;
-  if (!isEarlier || !codes?.length) return null;
+  const isEarlier = since < today;
+  const input = { ids: [patientId], since, actDays: since < day || !isEarlier ? days : undefined };
+  const enabled = isEarlier || prepared.length > 0;
+  const billed = useAnswer('queue-patient-summaries', input, { enabled }).data?.[0]?.invoicedCodes;
+  const isRepeated = ({ code }: { code: string }) =>
+    prepared.some((line) => line.code.toUpperCase() === code.toUpperCase());
+  const codes = isEarlier ? billed : billed?.filter(isRepeated);
+  if (!enabled || !codes?.length) return null;
   const listed = codes
     .map(({ code, quantity }) => (quantity > 1 ? `${code} ×${quantity}` : code))
     .join(' • ');

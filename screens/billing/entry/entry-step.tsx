@@ -181,9 +181,7 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
     void latestGoOn.current(hasDirectPayment ? lastPidVariant.get(doctor) : undefined);
   };
   // A pre-invoice may have been left behind when its visit was billed. Other acts of earlier days are billed by the month.
-  const preparedDays = acts.flatMap(({ sources, dateOfService }) =>
-    sources?.some(({ kind }) => kind === 'preview') && dateOfService ? dateOfService : [],
-  );
+  const prepared = acts.filter(({ sources }) => sources?.some(({ kind }) => kind === 'preview'));
   const replaceAll = (text: string) => {
     if (!pricing) return;
     change(() => linesOfFastText(text, day, pricing));
@@ -228,7 +226,7 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
       )}
       <EntryFooter
         {...{ acts, problem, goOn, retry }}
-        warning={<BilledSince {...{ patientId, day, preparedDays }} />}
+        warning={<BilledSince {...{ patientId, day, prepared }} />}
         staleTables={pricing ? error : null}
       />
     </div>
