@@ -108,7 +108,8 @@ test('the figures of a year stay as they are when a patient’s card is deleted'
 });
 
 test('a day lists who was seen without an invoice, and an invoice written later for that day counts', () => {
-  const data = JSON.stringify([{ code: 'c1', number: '2', tarif: '100,00', dateOfService: '2025-03-05' }]);
+  const acts = [{ code: 'c1', number: '2', tarif: '100,00' }, { desc: 'Blanchiment' }];
+  const data = JSON.stringify(acts.map((act) => ({ ...act, dateOfService: '2025-03-05' })));
   const { db } = practiceWith(
     { created_at: '2025-03-09 10:00:00', data },
     { created_at: '2025-03-01 10:00:00', patient_id: 2 },
@@ -117,7 +118,7 @@ test('a day lists who was seen without an invoice, and an invoice written later 
     VALUES (1, '{}', '2025-03-05 09:00:00'), (2, '{}', '2025-03-05 08:00:00')`;
   expect(getDayOverview(db, '2025-03-05').rows).toMatchObject([
     { time: '08:00', toInvoice: true },
-    { time: '09:00', toInvoice: false },
+    { time: '09:00', toInvoice: false, invoices: [{ codes: ['c1', 'Blanchiment'] }] },
   ]);
   // The CNS has refused his direct payment, and he has no record of the visit.
   const refused = { doctor_id: 1, patient_id: 2, invoice_id: 0, pid_id: '-', status: 'failed', data: '{}' };

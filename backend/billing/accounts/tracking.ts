@@ -167,7 +167,7 @@ export function listInvoicesOfDayOrPatient(
           actDays,
           createdAt: row.invoice_created_at,
           number: kind === 'invoice' ? numberOf(row) : null,
-          codes: lines.map(({ code }) => code).filter(Boolean),
+          codes: lines.flatMap(({ code, desc }) => code || desc || []),
           totalAmount: row.invoice_total_amount,
         };
       }),
