@@ -119,7 +119,7 @@ test('from another workstation the same holds, and guessing makes it wait', asyn
   const ports = Object.values(
     JSON.parse(readFileSync(join(server.data, 'multiPorts.json'), 'utf8')) as Record<
       string,
-      { port: number; codePrestataire: string; serverToken: string }
+      { host?: string; port: number; codePrestataire: string; serverToken: string }
     >,
   );
   workstation = await startApplication((data) => {
@@ -128,9 +128,11 @@ test('from another workstation the same holds, and guessing makes it wait', asyn
       'isClient.json': { isClient: true },
       'isMulti.json': { isMulti: true },
     };
-    for (const { port, codePrestataire, serverToken } of ports) {
+    // A third doctor has a computer of his own, which is off.
+    const roth = { host: '127.0.0.2', port: 1, codePrestataire: '90000228', serverToken: 'a-token' };
+    for (const { host = '127.0.0.1', port, codePrestataire, serverToken } of [...ports, roth]) {
       const folder = `doctors/${codePrestataire}`;
-      files[`${folder}/serverIpAndPort.json`] = { serverIpAndPort: `127.0.0.1:${port}` };
+      files[`${folder}/serverIpAndPort.json`] = { serverIpAndPort: `${host}:${port}` };
       files[`${folder}/clientToken.json`] = { clientToken: serverToken };
     }
     for (const [name, content] of Object.entries(files)) writeJson(join(data, name), content);
@@ -147,6 +149,9 @@ test('from another workstation the same holds, and guessing makes it wait', asyn
 
   await press(there, 'Max Roth');
   await there.locator('[role=menuitem] ::-p-text(Se déconnecter)').click();
+  await there.locator('nav a[href="/practice/tasks"]').click();
+  await there.waitForSelector('main button ::-p-text(S’identifier)');
+  await there.locator('nav a[href="/"]').click();
   await press(there, 'Dr Anna Weber');
   for (let guess = 0; guess <= 10; guess++) {
     await fill(there, 'Votre mot de passe', `guess ${guess}`);

@@ -25,15 +25,16 @@ export const signedInPeopleOperations = {
       }));
     },
   }),
-  /** Whether every doctor asks this window for a password, so that the practice's pages have nothing to show. */
+  /** Whether every doctor who can be reached asks for a password, so that the practice's pages have nothing to show. */
   'must-sign-in': operation('desktop', {
     needs: 'delegated',
     others: true,
     reads: ['session', 'users', 'doctors'],
     async run(_, call) {
       const { answers, failed } = await call.ofPractice(whoAmI, {});
-      const refused = failed.filter(({ code }) => code.endsWith('_user_password'));
-      return answers.length === 0 && refused.length > 0 && refused.length === failed.length;
+      const refused = failed.filter(({ code }) => code !== 'server_unreachable');
+      const isAsked = refused.length > 0 && refused.every(({ code }) => code.endsWith('_user_password'));
+      return answers.length === 0 && isAsked;
     },
   }),
   /**
