@@ -68,7 +68,8 @@ export function authorisationRequest(print: EstimatePrint): Html[] {
 
 /**
  * The estimate on the CNS's form, with fees and official tariffs: DMDPRO01, or DMDORT01 for orthodontics. The form has no
- * room for labels: an estimate that isn't for the CNS gets them, in narrower columns and without the 2D code.
+ * room for labels, but for acts without a code. An estimate that isn't for the CNS gets them all, in narrower columns
+ * and without the 2D code.
  */
 export function cnsEstimate(print: EstimatePrint): Html[] {
   const kind = kindOf(print);
@@ -91,7 +92,7 @@ export function cnsEstimate(print: EstimatePrint): Html[] {
     code: hasLabels ? undefined : { form: kind.form, id: print.defaultFeeNoteUniqueId },
     columns: [
       ...(isDental ? [tooth(teeth)] : []),
-      act(hasLabels ? codes : codes + rest),
+      hasLabels ? act(codes) : column(codes + rest, 'Code acte', (line) => codeOf(line) || line.desc),
       count(counts, 'Nombre'),
       ...(hasLabels ? [label(print, 74 + rest)] : []),
       amount(fees, 'Honoraires', (line) => inEuros(cents(line.tarif))),
@@ -241,8 +242,8 @@ const column = (
 ): Column => ({ width, title, show, align });
 const tooth = (width: number) =>
   column(width, 'Position dentaire', ({ dent, face }) => joined(' ', dent, face));
-const act = (width: number, gap = ' ') =>
-  column(width, 'Code acte', ({ code, suffixes }) => joined(gap, code, suffixes.join('')));
+const codeOf = ({ code, suffixes }: CnsCodeLine, gap = ' ') => joined(gap, code, suffixes.join(''));
+const act = (width: number, gap?: string) => column(width, 'Code acte', (line) => codeOf(line, gap));
 const count = (width: number, title = 'Nbre') => column(width, title, ({ number }) => number || '1');
 const amount = (width: number, title: Printable, show: Column['show']) => column(width, title, show, 'right');
 const label = ({ pricing }: EstimatePrint, width: number) =>

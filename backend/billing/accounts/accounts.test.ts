@@ -211,6 +211,7 @@ test('a credit of the CNS pays only the live, unpaid invoice with exactly its me
 test('an estimate keeps its UUID until its acts change, prints over pages, and is converted with its invoice', async () => {
   const { db, ask } = billingPractice();
   const codes = Array.from({ length: 20 }, () => ({ ...blankCodeLine('1'), code: 'DC1', tarif: '50,00' }));
+  Object.assign(codes[19]!, { code: '', desc: 'Blanchiment' });
   const id = (await ask('add-estimation', { patientId: 1, codesCNS: codes })).result.lastInsertRowId;
   const uuid = () => db.value`SELECT uuid FROM dent_estimations`;
   const first = uuid();
@@ -227,6 +228,7 @@ test('an estimate keeps its UUID until its acts change, prints over pages, and i
   ]);
   expect(form!.html.match(/\d{3,},00/g)).toEqual(['700,00', '300,00', '700,00', '1000,00']);
   expect(form!.html).not.toContain('Libellé');
+  expect(form!.html).toContain('Blanchiment');
   await ask('update-estimation-not-for-cns', { id, notForCns: true });
   const labelled = (await ask('get-printed-estimation', { id, isOnCnsForm: true })).documents.at(-1);
   expect(labelled!.html).toContain('Libellé');
