@@ -218,4 +218,13 @@ test('in the practice’s agenda, the patient of a task is booked at a colleague
   await page.goto(new URL('/practice/tasks', page.url()).href);
   const note = await page.waitForSelector('main [role=alert] ::-p-text(Dr Max Roth)');
   expect(await note!.evaluate((line) => line.textContent)).toMatch(/\(archivé\).*: 1$/);
+  // His account leads it on to a colleague.
+  await page.locator('nav a[href="/"]').click();
+  await page.locator('main button ::-p-text(Médecins archivés)').click();
+  await page.locator('main button ::-p-text(Dr Max Roth)').click();
+  await page.locator('[role=dialog] button ::-p-text(Plus tard)').click();
+  await page.locator('nav a[href="/tasks"]').click();
+  await page.locator('[data-task] ::-p-text(Troponine)').click();
+  await page.locator('aside button ::-p-text(Dr Roth)').click();
+  await page.waitForSelector('[role=menuitem] ::-p-text(Dr Paul Klein)');
 });

@@ -42,17 +42,18 @@ export function useBoard({ isPractice = false, withTasks = true }) {
   );
   const open = useOpenTasks(withTasks ? codes : []);
   const answers = contexts.map(({ data }) => data);
-  const colleagues = useMemo(
+  const known = useMemo(
     () =>
       answers
-        .filter((data): data is TaskDoctor => !!data && !data.archived)
+        .filter((data) => data !== undefined)
         // Who hasn't filled in his details yet is called as on the first page.
         .map((doctor) => (doctor.doctorName ? doctor : withName(doctor, nameOf(doctor.doctorCode)))),
     answers,
   );
+  const colleagues = useMemo(() => known.filter(({ archived }) => !archived), [known]);
   const doctors = useMemo(
-    () => colleagues.filter(({ doctorCode }) => codes.includes(doctorCode)),
-    [colleagues, codes],
+    () => (isPractice ? colleagues : known).filter(({ doctorCode }) => codes.includes(doctorCode)),
+    [isPractice, colleagues, known, codes],
   );
   const people = useMemo(() => peopleOf(doctors), [doctors]);
 
@@ -60,7 +61,7 @@ export function useBoard({ isPractice = false, withTasks = true }) {
     isPractice,
     settings,
     doctors,
-    /** All doctors of the practice to whom a task can be handed, those of the page among them. */
+    /** All doctors of the practice to whom a task can be handed, those of the page among them unless they are archived. */
     colleagues,
     /** Everybody who works with one of the doctors, once. */
     people,
@@ -76,7 +77,7 @@ export function useBoard({ isPractice = false, withTasks = true }) {
         ? { doctor: data.doctorCode, name: nameOf(data.doctorCode), count: data.counts.open }
         : [],
     ),
-    doctorOf: (code: string) => colleagues.find(({ doctorCode }) => doctorCode === code),
+    doctorOf: (code: string) => known.find(({ doctorCode }) => doctorCode === code),
     isMine: (task: TaskRecord) =>
       !task.assigneeAi &&
       !!task.assigneeUuid &&

@@ -215,7 +215,9 @@ function OpenTask({
         <Text size="sm" c="dimmed" truncate>
           {placeName(task, settings, (item) => nameOf(item))}
         </Text>
-        {board.colleagues.length > 1 && <DoctorMenu {...section} />}
+        {board.colleagues.some(({ doctorCode }) => doctorCode !== task.doctorCode) && (
+          <DoctorMenu {...section} />
+        )}
       </Group>
 
       <PatientSection {...section} proposedId={proposedId} />
