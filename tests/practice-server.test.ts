@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
@@ -106,6 +107,7 @@ test('when the server is killed, the workstation says so, keeps what was typed a
   await page.keyboard.type('Toux');
   await page.waitForSelector('::-p-text(Brouillon conservé)');
   await server.kill();
+  inDatabase(server.data, served.code, (db) => db.run`UPDATE doctors SET surname = 'Weber-Thill'`);
   await page.keyboard.type(' grasse');
   await isLost(page);
   // Somebody who doesn't look up types on.
@@ -113,6 +115,9 @@ test('when the server is killed, the workstation says so, keeps what was typed a
   await server.start();
   await page.waitForSelector('[role=dialog]', { hidden: true });
   await says(page, 'Toux grasse depuis hier');
+  // So does what the workstation itself keeps of the doctor.
+  const name = join(workstation.data, 'doctors', served.code, 'name');
+  await expect.poll(() => readFileSync(name, 'utf8')).toContain('Weber-Thill');
 
   await page.waitForSelector('::-p-text(Brouillon conservé)');
   await server.kill();

@@ -1,7 +1,7 @@
 import { WebSocket } from 'ws';
 import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { getDoctorClientToken, getIsClient, knownDoctors } from '../core/data/installation.ts';
-import { onChange } from '../core/events.ts';
+import { announce, onChange } from '../core/events.ts';
 import type { Lifecycle } from '../core/feature.ts';
 import { desktop } from '../core/processes/desktop.ts';
 import { Refusal } from '../core/refusal.ts';
@@ -89,6 +89,8 @@ function connectToHub(doctor: DoctorCode): ReconnectingSocket {
       clearTimeout(gap);
       // Changes may have been missed, so the windows refetch.
       desktop().send('all', 'reconnected', doctor);
+      // He may have been archived meanwhile, or be back.
+      announce('doctors', doctor);
     },
     received: (text) => announceHubFrame(text, doctor),
     lost() {
