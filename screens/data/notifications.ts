@@ -13,7 +13,15 @@ let lastDone = '';
 /** Shows that an action succeeded but needs a follow-up. It stays until it is closed, which the result does too. */
 export function notifyWarning(message: string): () => void {
   const id = notifications.show({ color: 'yellow', message, autoClose: false, role: 'alert' });
+  warnings.push(id);
   return () => void notifications.hide(id);
+}
+let warnings: string[] = [];
+
+/** Call it once an account is closed: its warnings may name patients, and quote what was typed about them. */
+export function hideWarnings(): void {
+  for (const id of warnings) notifications.hide(id);
+  warnings = [];
 }
 
 /** Shows that an action failed, long enough to be read. */
