@@ -5,10 +5,10 @@ import { notifyError } from '../data/notifications.ts';
 import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../data/operations.ts';
 import { usePermission } from '../shell/context.ts';
 import { useExtensions } from '../shell/extensions.tsx';
-import { bufferTypeAhead, giveUpTypeAhead, isPatientComing } from '../ui/forms/type-ahead.ts';
-import { isLeavingPage } from '../ui/pages/unsaved.ts';
+import { awaitPatient, patientOnScreen } from '../ui/pages/awaited-page.ts';
+import { cancelLeaving } from '../ui/pages/unsaved.ts';
 import { recordReads } from './extension-points.ts';
-import { RECORD_PATH, useOpenPatients, useOpenPatientsSlice } from './open/open-patients.ts';
+import { type PatientTab, RECORD_PATH, useOpenPatientsSlice } from './open/open-patients.ts';
 
 /** A patient's card as it is stored. */
 export type Patient = NonNullable<AnswerOf<'get-patient'>>;
@@ -31,36 +31,33 @@ export function usePatientTarget(): string {
   return patientId === null || isRemoved ? '/patients/patient-search' : RECORD_PATH;
 }
 
-let lastChoice = 0;
-
-/** Call it when somebody else is chosen in another way, so that a card that comes late doesn't take his place. */
-export function forgetChoice(): void {
-  lastChoice++;
-  if (isPatientComing()) giveUpTypeAhead();
-}
-
 /**
- * Returns a function that opens a patient's record. The last choice wins, unsaved work can hold it back like any other
- * way off a page, and a card that can't be read leaves the user where he is.
+ * Returns a function that opens a patient's record, or the given page of his. Who is on screen stays there. The last choice
+ * wins, unsaved work can hold it back like any other way off a page, and a card that can't be read leaves the user where
+ * he is.
  */
-export function useOpenPatient(): (patientId: number, options?: { inNewTab?: boolean }) => Promise<void> {
+export function useOpenPatient(): (
+  patientId: number,
+  options?: { inNewTab?: boolean; tab?: PatientTab },
+) => Promise<void> {
   const navigate = useNavigate();
   const doctor = use(WindowDoctor);
   const reads = useExtensions(recordReads);
   const mayReadRecord = usePermission('patients.profile');
-  const patients = useOpenPatients();
-  return async (patientId, { inNewTab } = {}) => {
-    const choice = ++lastChoice;
-    const isOnScreen = () => location.pathname === RECORD_PATH && patients.state.activeId === patientId;
-    const card = fetchAnswer('get-patient', { id: patientId }, doctor);
-    if (!isOnScreen()) bufferTypeAhead(card);
+  return async (patientId, { inNewTab, tab } = {}) => {
+    if (patientOnScreen() === patientId && (tab || location.pathname === RECORD_PATH))
+      return cancelLeaving(patientId);
+    const isLastChoice = awaitPatient(patientId);
     try {
       if (mayReadRecord) for (const read of reads) read(patientId, doctor);
-      await card;
-      // Whoever is on screen stays, unless somebody else was about to take his place.
-      if (choice !== lastChoice || (isOnScreen() && !isLeavingPage())) return;
-      await navigate(RECORD_PATH, { state: { patientId, inNewTab } });
+      // The tab strip has read his card already.
+      if (!tab) await fetchAnswer('get-patient', { id: patientId }, doctor);
+      if (!isLastChoice()) return;
+      await (tab
+        ? navigate(tab.page.path, { state: tab.page.state })
+        : navigate(RECORD_PATH, { state: { patientId, inNewTab } }));
     } catch (error) {
+      if (isLastChoice()) cancelLeaving();
       notifyError(error);
     }
   };

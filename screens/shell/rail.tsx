@@ -3,7 +3,7 @@ import { useHotkeys } from '@mantine/hooks';
 import type { CSSProperties, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, useLocation, useNavigate } from 'react-router';
-import { bufferTypeAhead, isPatientComing } from '../ui/forms/type-ahead.ts';
+import { awaitNextField, isPatientComing } from '../ui/pages/awaited-page.ts';
 import { useBreadcrumbs } from '../ui/pages/breadcrumbs.ts';
 import type { Page } from './page.ts';
 import classes from './rail.module.css';
@@ -62,7 +62,7 @@ function Entry({ page }: { page: RailPage }) {
     // Ignore the shortcut while a dialog is open, or while it would still mean the patient before.
     if (document.querySelector('[aria-modal=true]') || isPatientComing()) return;
     const ofPage = document.querySelector<HTMLElement>(`main [aria-keyshortcuts=${hotkey}]`);
-    if (openDialog || pathname !== target || state?.patientId) bufferTypeAhead();
+    if (openDialog || pathname !== target || state?.patientId) awaitNextField();
     if (ofPage) ofPage.click();
     else if (openDialog) openDialog();
     else void navigate(target);

@@ -12,7 +12,7 @@ import { makeRequest, queryClient, useAction, WindowDoctor } from '../data/opera
 import { useInstallation } from '../shell/context.ts';
 import { LeaveButton } from '../shell/leave-button.tsx';
 import { openDoctorOf } from '../shell/page.ts';
-import { keepTypingUnderDialog } from '../ui/forms/type-ahead.ts';
+import { awaitFieldBehindDialog } from '../ui/pages/awaited-page.ts';
 import { useDelayElapsed } from '../ui/pages/delay-elapsed.ts';
 import { Dialog } from '../ui/pages/dialog.tsx';
 import { PasswordPrompt } from '../users/password-prompt.tsx';
@@ -131,7 +131,9 @@ function LostServer({ onFound }: { onFound(): void }) {
 /** Appears only if the problem lasts, so that a short one goes unnoticed. */
 function Waiting({ children, actions }: { children: string; actions?: ReactNode }) {
   const lasts = useDelayElapsed(800);
-  useEffect(() => (lasts ? keepTypingUnderDialog() : undefined), [lasts]);
+  useEffect(() => {
+    if (lasts) awaitFieldBehindDialog();
+  }, [lasts]);
   return (
     <Dialog opened={lasts}>
       {/* It comes while somebody types: his next Enter must press no button. */}

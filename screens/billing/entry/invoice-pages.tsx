@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { Link, Navigate, useLocation, useNavigate } from 'react-router';
 import { type InvoiceStepState, visitOf } from '#shared/billing/invoices/invoice-steps.ts';
 import { usePatient } from '../../patients/current-patient.ts';
+import { useOpenPatients } from '../../patients/open/open-patients.ts';
 import { PatientHeader } from '../../patients/open/patient-header.tsx';
 import { RemovedPatient } from '../../patients/patient-page.tsx';
 import { WorkspacePage } from '../../ui/pages/layouts.tsx';
@@ -12,7 +13,7 @@ import { ChoosePatient } from './entry-patient.tsx';
 import { EntryStep } from './entry-step.tsx';
 import { useInvoiceDrafts } from './invoice-draft.ts';
 import { useInvoiceFlow } from './invoice-window.tsx';
-import { useLeaveInvoice } from './leave-invoice.ts';
+import { useIsHere, useLeaveInvoice } from './leave-invoice.ts';
 import { useNewInvoiceDialog } from './new-invoice-point.ts';
 import { invoicePages } from './payment/classic-invoice.ts';
 import { PaymentStep } from './payment/payment-step.tsx';
@@ -75,6 +76,8 @@ export function InvoiceEntryPage() {
 
 export function ClassicPaymentPage() {
   const navigate = useNavigate();
+  const patients = useOpenPatients();
+  const isHere = useIsHere();
   const drafts = useInvoiceDrafts();
   const state: StepState | null = useLocation().state;
   if (!state?.patientId) return <Navigate to={invoicePages.entry} replace />;
@@ -91,9 +94,12 @@ export function ClassicPaymentPage() {
           navigate(invoicePages.directPayment, { replace: true, state: { ...next, paymentKey } })
         }
         onWritten={async (invoiceId, requestKey) => {
+          const written = { ...state, invoiceId };
+          // Who has gone on meanwhile finds the paper in the patient's tab.
+          if (!isHere()) return patients.setPage(patientId, { path: invoicePages.print, state: written });
           // Going back must lead to the written invoice, not create a second one.
           await navigate(invoicePages.payment, { replace: true, state: { ...state, requestKey } });
-          await navigate(invoicePages.print, { state: { ...state, invoiceId } });
+          await navigate(invoicePages.print, { state: written });
         }}
       />
     </WorkspacePage>

@@ -66,6 +66,12 @@ export class OpenPatients extends KeptObservable<State> {
     });
   }
 
+  /** Sets where a patient's tab leads. */
+  setPage(patientId: number, page: PatientTab['page']): void {
+    const { tabs } = this.state;
+    this.update({ tabs: tabs.map((tab) => (tab.patientId === patientId ? { ...tab, page } : tab)) });
+  }
+
   /**
    * Stores a draft, whose value must be JSON. Pass null once it is saved or empty, since closing a tab with a draft
    * asks first. A patient with a draft always has a tab.

@@ -10,10 +10,9 @@ import { fold } from '#shared/text.ts';
 import { makeRequest, useAnswers, WindowDoctor } from '../../data/operations.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { useLeaveAccountGuard } from '../../shell/leave.ts';
-import { bufferTypeAhead, giveUpTypeAhead } from '../../ui/forms/type-ahead.ts';
 import { confirm } from '../../ui/pages/confirm.tsx';
-import { askBeforeClose, isLeavingPage, mayLeavePage } from '../../ui/pages/unsaved.ts';
-import { forgetChoice, usePatient } from '../current-patient.ts';
+import { askBeforeClose, mayLeavePage } from '../../ui/pages/unsaved.ts';
+import { useOpenPatient, usePatient } from '../current-patient.ts';
 import { patientTabMarks } from '../extension-points.ts';
 import { numberOf } from '../search/patient-line.tsx';
 import { PatientName } from '../search/patient-name.tsx';
@@ -42,27 +41,14 @@ export function PatientTabStrip() {
   );
   const { showTabs } = useHeaderDisplay();
   const { pathname, state } = useLocation();
-  const navigate = useNavigate();
   const isOnScreen = ({ patientId, page }: PatientTab) =>
     patientId === activeId && page.path === pathname && (state?.patientId ?? activeId) === activeId;
-  /** What is typed from now on belongs to the opened page. */
-  const switchTo = useCallbackRef((tab: PatientTab) => {
-    forgetChoice();
-    if (isOnScreen(tab)) {
-      // Another page that waits for a save gives way to this one.
-      if (!isLeavingPage()) return;
-      giveUpTypeAhead();
-    } else {
-      bufferTypeAhead();
-      // The page only takes the focus if nobody has it, but a link of the rail or a button stays. A field goes.
-      const focused = document.activeElement;
-      if (focused instanceof HTMLElement && !focused.matches('input, textarea, [contenteditable]'))
-        focused.blur();
-    }
-    return navigate(tab.page.path, { state: tab.page.state });
-  });
-  const switchByKey = (tab: PatientTab) => {
-    if (!document.querySelector('[aria-modal=true]')) void switchTo(patients.tabOf(tab.patientId)!);
+  const openPatient = useOpenPatient();
+  const switchTo = useCallbackRef((patientId: number) =>
+    openPatient(patientId, { tab: patients.tabOf(patientId) }),
+  );
+  const switchByKey = ({ patientId }: PatientTab) => {
+    if (!document.querySelector('[aria-modal=true]')) void switchTo(patientId);
   };
   useDraftGuards(isOnScreen);
   useOpenHandedOverPatient();
@@ -170,7 +156,7 @@ function HiddenTabs({ tabs, switchTo }: { tabs: readonly PatientTab[]; switchTo:
       </Menu.Target>
       <Menu.Dropdown>
         {tabs.map((tab) => (
-          <Menu.Item key={tab.patientId} onClick={() => switchTo(tab)}>
+          <Menu.Item key={tab.patientId} onClick={() => switchTo(tab.patientId)}>
             {hasDrafts(tab) && <DraftDot />}
             <TabName patientId={tab.patientId} />
           </Menu.Item>
@@ -202,7 +188,7 @@ interface TabProps {
   isOnScreen: boolean;
   /** Another open patient has the same surname. */
   isNamesake: boolean;
-  switchTo(tab: PatientTab): void | Promise<void>;
+  switchTo(patientId: number): void;
 }
 
 /** Memoised, because every key that is typed for a patient changes the list of tabs. */
@@ -220,12 +206,6 @@ const Tab = memo(function Tab(props: TabProps) {
       ? t('patientTabs.deleted', 'Fiche supprimée')
       : '…';
 
-  const open = () => {
-    if (isOnScreen) return;
-    // Many fields save when they lose the focus.
-    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-    void switchTo(patients.tabOf(patientId)!);
-  };
   const close = async () => {
     const tab = patients.tabOf(patientId);
     const asked = tab && askedOf(tab, isOnScreen);
@@ -235,7 +215,9 @@ const Tab = memo(function Tab(props: TabProps) {
       const { tabs } = patients.state;
       const index = tabs.findIndex((tab) => tab.patientId === patientId);
       const next = tabs[index + 1] ?? tabs[index - 1];
-      await (next ? switchTo(next) : navigate('/', { flushSync: true }));
+      await (next
+        ? navigate(next.page.path, { state: next.page.state })
+        : navigate('/', { flushSync: true }));
     }
     patients.close(patientId);
     if (!patients.state.tabs.length) void makeRequest('set-current-patient', { patientId: null });
@@ -268,7 +250,7 @@ const Tab = memo(function Tab(props: TabProps) {
         title={name}
         // Who clicks the tab and types means the page, not the tab.
         onMouseDown={(event) => event.preventDefault()}
-        onClick={open}
+        onClick={() => switchTo(patientId)}
         onAuxClick={({ button }) => button === 1 && close()}
       >
         <span className={classes.name} data-namesake={isNamesake}>

@@ -2,9 +2,10 @@ import { getDefaultZIndex, Kbd, UnstyledButton } from '@mantine/core';
 import { useHotkeys } from '@mantine/hooks';
 import { IconSearch } from '@tabler/icons-react';
 import { useState } from 'react';
+import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../../data/operations.ts';
-import { bufferTypeAhead } from '../../ui/forms/type-ahead.ts';
+import { awaitNextField } from '../../ui/pages/awaited-page.ts';
 import { Dialog } from '../../ui/pages/dialog.tsx';
 import { useOpenPatient } from '../current-patient.ts';
 import { valuesFromSearch } from '../form/card-values.ts';
@@ -26,7 +27,7 @@ export function SearchPalette() {
   useAnswer('search-practice-patients', { q: '' });
   const open = () => {
     if (isOpen) return;
-    bufferTypeAhead();
+    awaitNextField();
     // Of equally high dialogs, the one that was mounted last covers the others.
     setOpening(({ count }) => ({ count: count + 1, zIndex: heightOfDialogs() }));
     setOpen(true);
@@ -60,7 +61,8 @@ export function SearchPalette() {
       >
         <PatientFinder
           onFound={(patientId) => {
-            close();
+            // Whoever is on screen already gets the focus back at once.
+            flushSync(close);
             void openPatient(patientId);
           }}
           onCreate={(typed) => {

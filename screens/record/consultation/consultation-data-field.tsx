@@ -69,7 +69,7 @@ function ConsultationDataField({ patientId, item, type }: BlockProps & { type: C
   }
   const loadTemplates = () => request('get-consultation-data-templates-by-type', { typeId: type.id });
   return (
-    <Block {...look} inputId={id} actions={fill}>
+    <Block {...look} inputId={id} actions={fill} data-first-field>
       {type.is_icd10 ? (
         <Icd10Combobox id={id} value={text} {...events} />
       ) : (

@@ -2,6 +2,7 @@ import { Button, type ButtonProps, Modal, type ModalProps } from '@mantine/core'
 import { createContext, type ReactNode, use, useLayoutEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useTypedText } from '../forms/typed-text.ts';
+import { focusedBefore, focusPage } from './awaited-page.ts';
 import { MainActionSlot } from './main-action.tsx';
 import { DialogForms, giveUp, useUnsaved } from './unsaved.ts';
 
@@ -108,7 +109,7 @@ function useReturnOfFocus(opened: boolean, root: { current: HTMLElement | null }
   const opener = useRef<HTMLElement | null>(null);
   const wasOpened = useRef(false);
   if (opened && !wasOpened.current) {
-    const focused = document.activeElement;
+    const focused = focusedBefore();
     opener.current = openerOf(focused === document.body ? busyButton : focused);
   }
   wasOpened.current = opened;
@@ -117,8 +118,7 @@ function useReturnOfFocus(opened: boolean, root: { current: HTMLElement | null }
     return () =>
       queueMicrotask(() => {
         const focused = document.activeElement;
-        if (focused === document.body || root.current?.contains(focused))
-          opener.current?.focus({ preventScroll: true });
+        if (focused === document.body || root.current?.contains(focused)) focusPage(opener.current);
       });
   }, [opened, root]);
   return opener;

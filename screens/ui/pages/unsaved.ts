@@ -9,8 +9,8 @@ import {
   useLayoutEffect,
   useRef,
 } from 'react';
-import { type Location, useBlocker } from 'react-router';
-import { bufferAfterQuestion, giveUpTypeAhead } from '../forms/type-ahead.ts';
+import { type Blocker, type Location, useBlocker } from 'react-router';
+import { goOnTyping, noteNavigation, stayOnPage } from './awaited-page.ts';
 import { confirm } from './confirm.tsx';
 
 /** The forms with typed work that only their own button saves, and whether it is still there. */
@@ -127,7 +127,7 @@ function runGuards(leaving: Partial<Leaving>): Promise<boolean> {
   checking ??= (async () => {
     for (const guard of [...guards.keys()]) {
       if (await guard(given)) continue;
-      giveUpTypeAhead();
+      cancelLeaving();
       return false;
     }
     return true;
@@ -137,8 +137,24 @@ function runGuards(leaving: Partial<Leaving>): Promise<boolean> {
   return checking;
 }
 
-/** Whether a way off the page waits for an answer or a save. */
-export const isLeavingPage = (): boolean => (checking ?? asking) !== null;
+/** The navigation that waits for an answer or a save, as the router told it last. */
+let held: Blocker | null = null;
+/** Where the last navigation leads. The router tells it later. */
+let wanted: Location | null = null;
+let mayLeave: boolean | null = null;
+
+/** Drops a navigation that still waits for an answer or a save. Name the patient on screen if he was chosen again. */
+export function cancelLeaving(patientId?: number): void {
+  held?.reset?.();
+  stayOnPage(patientId);
+}
+
+/** A later navigation replaces the one that waits, and the last choice wins. */
+function goOnIfAnswered(): void {
+  if (mayLeave === null || held?.location !== wanted) return;
+  if (mayLeave) held?.proceed?.();
+  else cancelLeaving();
+}
 
 /** Returns false if the user stays with what he typed. */
 export async function discardForClose(showWindow: () => void): Promise<boolean> {
@@ -196,31 +212,33 @@ const invoiceAt = ({ pathname, state }: Location): Leaving['invoice'] =>
     ? { patientId: state?.patientId }
     : null;
 
-/** Whether a patient's page follows. One that is open already stays as it is, and gives nobody the focus anew. */
-const opensPatient = ({ pathname, state }: Location): boolean =>
-  !!state?.patientId &&
-  !(pathname === location.pathname && document.querySelector(`[data-patient-header="${state.patientId}"]`));
-
 /** Holds back links, the way back and the choice of another doctor. Call it once, inside the router. */
 export function useUnsavedGuard(): void {
-  const blocker = useBlocker(({ nextLocation }) => {
+  const blocker = useBlocker(({ nextLocation, historyAction }) => {
+    wanted = nextLocation;
+    noteNavigation(nextLocation.state?.patientId, historyAction === 'REPLACE');
     const leaving = { invoice: invoiceAt(nextLocation) };
     const isAsked = () => !isAnswered(leaving) && [...guards.values()].some((isNeeded) => isNeeded(leaving));
     return !isCleared && (isUnsaved() || isAsked());
   });
-  // A later navigation replaces the blocked one, and the last choice wins.
-  const settle = useEffectEvent((mayLeave: boolean) => {
-    if (!mayLeave) {
-      giveUpTypeAhead();
-      return blocker.reset?.();
-    }
-    if (blocker.location) bufferAfterQuestion(opensPatient(blocker.location));
-    blocker.proceed?.();
-  });
+  useEffect(() => {
+    held = blocker;
+    goOnIfAnswered();
+  }, [blocker]);
   const isBlocked = blocker.state === 'blocked';
   useEffect(() => {
-    if (isBlocked)
-      void mayLeavePage({ invoice: invoiceAt(blocker.location) }).then((mayLeave) => settle(mayLeave));
+    if (!isBlocked) return;
+    let isCurrent = true;
+    void mayLeavePage({ invoice: invoiceAt(held!.location!) }).then((answer) => {
+      if (answer) goOnTyping();
+      if (!isCurrent) return;
+      mayLeave = answer;
+      goOnIfAnswered();
+    });
+    return () => {
+      isCurrent = false;
+      mayLeave = null;
+    };
   }, [isBlocked]);
 }
 

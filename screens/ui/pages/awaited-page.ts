@@ -1,0 +1,246 @@
+import i18next from 'i18next';
+import { notifyWarning } from '../../data/notifications.ts';
+
+/**
+ * Between two pages, what is typed belongs to the one that comes. Until a field of that page has the focus, an invisible
+ * one has it, and takes keys, accents and pasted text like any other. Then its text moves on at once.
+ *
+ * The router's guard reports each navigation, so whoever adds a way to a patient only needs to navigate.
+ */
+interface Awaited {
+  /** A patient's id, what a shortcut opens next, or the field behind a dialog. */
+  what: number | 'next' | 'behind';
+  isGoal(focused: Element): boolean;
+  /** The router has begun to open the page. */
+  isOpening?: boolean;
+}
+let awaited: Awaited | null = null;
+
+/** How long a page may take to focus a field, once nothing is asked any more. */
+const MAX_WAIT_MS = 10_000;
+let timer = 0;
+
+/** What had the focus as the wait began. */
+let before: Element | null = null;
+
+/** The field of a page in which somebody typed last. */
+let lastField: HTMLElement | null = null;
+
+let choices = 0;
+
+/** Who is on screen: the page's header names him. The active tab only follows it. */
+export function patientOnScreen(): number | null {
+  const header = document.querySelector<HTMLElement>('[data-patient-header]');
+  return header && Number(header.dataset.patientHeader);
+}
+
+/** Whether somebody was chosen who isn't on screen yet. A shortcut would still act on the patient before him. */
+export const isPatientComing = (): boolean =>
+  typeof awaited?.what === 'number' && awaited.what !== patientOnScreen();
+
+/** Awaits a patient's page. The returned function tells whether he still is the last choice, once his card has come. */
+export function awaitPatient(patientId: number): () => boolean {
+  const choice = ++choices;
+  // It may be another page about the patient on screen.
+  const isNew = patientId === patientOnScreen() ? isNewFromNow() : () => true;
+  wait(patientId, (focused) => isOnPageOf(patientId, focused) && isNew(focused));
+  return () => choice === choices;
+}
+
+/** Awaits the page or dialog that a shortcut opens. */
+export function awaitNextField(): void {
+  const isNew = isNewFromNow();
+  wait('next', (focused) => isNew(focused) && !focused.matches('[type=password]'));
+}
+
+/** Awaits the end of a dialog that comes over the page by itself, for somebody who types on without looking. */
+export function awaitFieldBehindDialog(): void {
+  const field = document.activeElement;
+  if (!awaited && isTextField(field)) wait('behind', (focused) => focused === field);
+}
+
+/** The router's guard calls it before each navigation. Nobody is taken away from a field in which he types. */
+export function noteNavigation(patientId: number | undefined, isRedirect: boolean): void {
+  const focused = document.activeElement;
+  if (!patientId) {
+    // Nobody has chosen a redirect, but it may lead away from the awaited page.
+    if (isRedirect && !awaited?.isOpening) return;
+    choices++;
+    if (awaited?.what !== 'next') giveUp();
+    // The page only focuses its first field if nobody has the focus, but a link of the rail would keep it.
+    if (focused instanceof HTMLElement && isInPage(focused) && !focused.closest('main')) focused.blur();
+    return;
+  }
+  const isOnScreen = patientId === patientOnScreen();
+  const isTyping = awaited
+    ? isOnScreen || awaited.what === patientId || awaited.what === 'next'
+    : isTextField(focused) && (isOnScreen || !isInPage(focused));
+  if (!isTyping) awaitPatient(patientId);
+  if (awaited?.what === patientId) awaited.isOpening = true;
+}
+
+/** The user stays where he is, and types on there. Name the patient if he was chosen again: his page may still load. */
+export function stayOnPage(patientId?: number): void {
+  choices++;
+  const focused = document.activeElement;
+  if (!awaited && isTextField(focused) && isInPage(focused)) return;
+  if (!patientId) giveUp();
+  else if (awaited?.what !== patientId) wait(patientId, (focused) => isOnPageOf(patientId, focused));
+  focusPage();
+}
+
+/** After a question, the keys belong to the awaited page again, or to the one on which the user has stayed. */
+export function goOnTyping(): void {
+  if (awaited) {
+    waiting.focus({ preventScroll: true });
+    startTimer();
+  } else if (!isInPage(document.activeElement)) focusPage();
+}
+
+/** Where a dialog that opens now returns the focus. */
+export const focusedBefore = (): Element | null => (awaited ? before : document.activeElement);
+
+/** Gives the focus back to the element that had it, or to the first field of a page that has come since. */
+export function focusPage(last: HTMLElement | null = lastField): void {
+  const first = document.querySelector<HTMLElement>('main [data-first-field] :is(input, textarea)');
+  const focused = document.activeElement;
+  const next = last?.isConnected ? last : first;
+  if (next) next.focus({ preventScroll: true });
+  // A page that is still loading only takes the focus if nobody has it, not even a dialog that fades out.
+  else if (focused instanceof HTMLElement && focused !== document.body) focused.blur();
+}
+
+function wait(what: Awaited['what'], isGoal: Awaited['isGoal']): void {
+  before = focusedBefore();
+  giveUp();
+  awaited = { what, isGoal };
+  waiting.ariaLabel = i18next.t('ui.typedAhead', 'Texte pour la page suivante');
+  document.body.shadowRoot!.append(waiting);
+  goOnTyping();
+}
+
+function startTimer(): void {
+  clearTimeout(timer);
+  const isAsked = () => document.querySelector('[aria-modal=true]') !== null;
+  timer = window.setTimeout(() => (isAsked() ? startTimer() : giveUp()), MAX_WAIT_MS);
+}
+
+const giveUp = (): void => nameLost(endWait());
+
+function endWait(): string {
+  const text = waiting.value;
+  clearTimeout(timer);
+  awaited = null;
+  waiting.value = '';
+  waiting.remove();
+  return text;
+}
+
+function nameLost(typed: string): void {
+  const text = typed.trim();
+  if (text)
+    notifyWarning(i18next.t('ui.typedInVain', 'Ce texte n’a été noté nulle part : « {{text}} »', { text }));
+}
+
+/** Types the waiting text into the field that has the focus, before any other key. */
+async function moveOn(field: HTMLElement): Promise<void> {
+  // An impatient Enter must not send a form that was there before.
+  const maySend = awaited?.what !== 'behind';
+  // The Enter that led here may have been pressed twice.
+  const text = endWait().replace(/^\n+/, '');
+  for (const [index, line] of (field instanceof HTMLInputElement ? text.split('\n') : [text]).entries()) {
+    if (index > 0 && maySend) {
+      // Each step needs the render of the one before it.
+      await nextTask();
+      const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true });
+      document.activeElement?.dispatchEvent(enter);
+      await nextTask();
+    }
+    if (line && !document.execCommand('insertText', false, line)) nameLost(line);
+  }
+}
+
+const nextTask = () => new Promise((resolve) => setTimeout(resolve));
+
+function onFocus({ target }: FocusEvent): void {
+  if (!(target instanceof HTMLElement) || target === document.body) return;
+  if (isTextField(target) && target.closest('main')) lastField = target;
+  // Others still have to hear of this focus, and no key comes before.
+  queueMicrotask(() => {
+    if (!awaited || target !== document.activeElement) return;
+    if (awaited.isGoal(target)) {
+      if (isTextField(target)) void moveOn(target);
+      // A list takes letters itself. On a patient's page, they still wait for a field.
+      else if (isInPage(target) && awaited.what === 'next') giveUp();
+    } else if (isInPage(target)) {
+      // A dialog that closes gives the focus back to the page that is being left.
+      waiting.focus({ preventScroll: true });
+    }
+  });
+}
+
+/** While a question or a button has the focus, it gets its answer, and all other keys wait. */
+function onKeyDown(event: KeyboardEvent): void {
+  const focused = document.activeElement;
+  const isWaiting = document.body.shadowRoot!.activeElement === waiting;
+  if (!awaited || isWaiting || isTextField(focused) || !isTypingKey(event)) return;
+  const isAnswer = event.key === 'Enter' || (event.key === ' ' && !waiting.value);
+  if (isAnswer && (isInPage(focused) || focused?.matches('a, :enabled'))) return;
+  event.stopPropagation();
+  if (event.key === ' ') {
+    // As the key goes up, it would press the button.
+    event.preventDefault();
+    waiting.value += ' ';
+    return;
+  }
+  // The browser types the key into the field that has the focus after this event.
+  waiting.focus({ preventScroll: true });
+  if (!(focused instanceof HTMLElement) || focused === document.body) return;
+  const typed = new AbortController();
+  const goBack = ({ isComposing }: Event & { isComposing?: boolean }) => {
+    if (isComposing) return;
+    typed.abort();
+    if (awaited) focused.focus({ preventScroll: true });
+  };
+  for (const type of ['input', 'compositionend', 'keyup'])
+    waiting.addEventListener(type, goBack, { signal: typed.signal });
+}
+
+/** Who clicks on the page means what he clicks, unless he has chosen a patient. */
+function onPointerDown({ target }: PointerEvent): void {
+  if (typeof awaited?.what === 'string' && isInPage(target as Element)) giveUp();
+}
+
+function isTypingKey({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+  if ((ctrlKey || metaKey) && key.toLowerCase() === 'v') return true;
+  // Windows reports AltGr as Ctrl and Alt together.
+  if (metaKey || ctrlKey !== altKey) return false;
+  return key.length === 1 || ['Enter', 'Backspace', 'Dead', 'Process'].includes(key);
+}
+
+const isTextField = (element: Element | null): boolean => !!element?.matches(':read-write');
+
+const isInPage = (element: Element | null): boolean => !!document.getElementById('root')?.contains(element);
+
+const isOnPageOf = (patientId: number, element: Element): boolean =>
+  patientId === patientOnScreen() && !!element.closest('main');
+
+function isNewFromNow(): (element: Element) => boolean {
+  const there = new Set(document.querySelectorAll('body *'));
+  return (element) => !there.has(element);
+}
+
+/**
+ * The invisible field lies in the shadow of the body. So nobody seems to have the focus, and the page gives it to its first
+ * field. Shortcuts don't hear its letters, and nothing takes it for a field of the page.
+ */
+const waiting = globalThis.document?.createElement('textarea');
+if (waiting) {
+  waiting.style.cssText =
+    'position: fixed; top: 0; width: 1px; height: 1px; opacity: 0; pointer-events: none';
+  waiting.addEventListener('keydown', (event) => isTypingKey(event) && event.stopPropagation());
+  document.body.attachShadow({ mode: 'open' }).append(document.createElement('slot'));
+  window.addEventListener('focusin', onFocus, true);
+  window.addEventListener('keydown', onKeyDown, true);
+  window.addEventListener('pointerdown', onPointerDown, true);
+}

@@ -1,0 +1,132 @@
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { localDay } from '#shared/dates.ts';
+import { addAgenda, addAgendaPatient, addAppointment, inDatabase } from './agenda-practice.ts';
+import { type Application, startApplication } from './application.ts';
+import { addPractice } from './practice.ts';
+import { testPrinter } from './printer.ts';
+import { pressWithControl } from './tabs.ts';
+
+const doctor = '90000001';
+const [muller, thill] = [1, 2];
+const printer = testPrinter();
+let application: Application;
+let page: Page;
+
+beforeAll(async () => {
+  // It waits for its paper.
+  printer.put(
+    'lp',
+    `standardInput();
+    while (!fs.existsSync(__dirname + '/paper')) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 50);
+    fs.rmSync(__dirname + '/paper');`,
+  );
+  application = await startApplication((data) => {
+    addPractice(data);
+    addAgenda(data, doctor, { 1: 'Dr Anna Weber' });
+    inDatabase(data, doctor, (db) => {
+      addAgendaPatient(db, 11, 'Muller', 'Élise', muller);
+      addAppointment(db, { id: 21, person: 1, patient: 11, day: localDay(), minute: 540, length: 30 });
+    });
+  });
+  page = await application.openPage('/calendar');
+});
+afterAll(async () => {
+  await application.stop();
+  printer.remove();
+});
+
+/** Doesn't wait for the record. */
+async function choose(name: string): Promise<void> {
+  await pressWithControl(page, 'k');
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type(name);
+  await page.waitForSelector(`[role=option]:not([value=new]) ::-p-text(${name})`);
+  await page.keyboard.press('Enter');
+}
+const firstText = async (patientId: number, text: string) => {
+  await page.waitForSelector(`[data-patient-header="${patientId}"]`);
+  await page.waitForFunction(
+    (text) => document.querySelector<HTMLTextAreaElement>('textarea:focus')?.value === text,
+    {},
+    text,
+  );
+};
+/** Takes the usual answer about the visit. */
+async function answer(): Promise<void> {
+  await page.waitForSelector('[role=dialog] button:focus');
+  await page.keyboard.press('Enter');
+}
+async function startPrinting(): Promise<void> {
+  await page.waitForSelector('[aria-modal=true]', { hidden: true });
+  await page.keyboard.press('F2');
+  await answer();
+  await page.keyboard.type('c1\n');
+  await page.waitForSelector('[data-row="1"] [data-field=code]:focus');
+  await page.keyboard.press('Enter');
+  await page.locator('button ::-p-text(Non payé)').click();
+  await page.waitForSelector('button:focus ::-p-text(Imprimer)');
+  await page.keyboard.press('Enter');
+}
+
+/** Resolves once the application knows it. */
+async function print(): Promise<void> {
+  const sent = () =>
+    inDatabase(
+      application.data,
+      doctor,
+      (db) => db.all`SELECT 1 FROM invoices WHERE mail_at IS NOT NULL`.length,
+    );
+  const before = sent();
+  printer.put('paper');
+  await expect.poll(sent, { timeout: 60_000 }).toBe(before + 1);
+}
+
+test('what is typed right after a choice stands with the chosen patient, past a question', async () => {
+  await page.locator('[data-queue-entry="21"] button ::-p-text(Commencer)').click();
+  await page.keyboard.type('Toux');
+  await firstText(muller, 'Toux');
+  await choose('Thill');
+  // As dictated or pasted text comes, without a key.
+  await page.keyboard.sendCharacter('Fièvre 🤒');
+  await answer();
+  await firstText(thill, 'Fièvre 🤒');
+});
+
+test('a bill that is printed takes nobody away who has gone on, and no key from the search', async () => {
+  await startPrinting();
+  await choose('Muller');
+  await page.keyboard.type(' grasse');
+  await firstText(muller, 'Toux grasse');
+  await print();
+  await page.keyboard.type(' le soir');
+  await firstText(muller, 'Toux grasse le soir');
+
+  await startPrinting();
+  await pressWithControl(page, 'k');
+  await page.keyboard.type('thi');
+  await print();
+  await page.waitForFunction(() => location.pathname === '/patients/patient');
+  await page.keyboard.type('ll');
+  expect(await page.$eval('[role=dialog] input:focus', (search) => (search as HTMLInputElement).value)).toBe(
+    'thill',
+  );
+  await page.keyboard.press('Escape');
+  await firstText(muller, '');
+});
+
+test('what was typed for somebody who doesn’t come is named until the account closes', async () => {
+  await page.keyboard.type('Vue');
+  await choose('Thill');
+  await page.keyboard.type('Vertige');
+  await page.waitForSelector('[role=dialog] button:focus');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=alert] ::-p-text(Vertige)');
+  await page.keyboard.type(' hier');
+  await firstText(muller, 'Vue hier');
+  await pressWithControl(page, 's');
+  await page.waitForSelector('::-p-text(Consultation enregistrée)');
+  await page.locator('a[href="/leave"]').click();
+  await page.waitForSelector('main button ::-p-text(Dr Anna Weber)');
+  expect(await page.$('::-p-text(Vertige)')).toBeNull();
+});
