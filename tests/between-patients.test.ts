@@ -118,10 +118,12 @@ test('a bill that is printed takes nobody away who has gone on, and no key from 
 test('what was typed for somebody who doesn’t come is named until the account closes', async () => {
   await page.keyboard.type('Vue');
   await choose('Thill');
+  await page.waitForSelector('[role=dialog] button:focus');
+  // The question keeps the focus if somebody searches again over it.
+  await choose('Thill');
   await page.keyboard.type('Vertige');
   await page.waitForSelector('[role=dialog] button:focus');
-  // Her own tab takes the question back, as Escape does.
-  await pressWithControl(page, 'Digit1');
+  await page.keyboard.press('Escape');
   await page.waitForSelector('[role=alert] ::-p-text(Vertige)');
   await page.keyboard.type(' hier');
   await firstText(muller, 'Vue hier');

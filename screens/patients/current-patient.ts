@@ -6,7 +6,7 @@ import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../data/ope
 import { usePermission } from '../shell/context.ts';
 import { useExtensions } from '../shell/extensions.tsx';
 import { awaitPatient, patientOnScreen } from '../ui/pages/awaited-page.ts';
-import { cancelLeaving, takeBackQuestion } from '../ui/pages/unsaved.ts';
+import { cancelLeaving } from '../ui/pages/unsaved.ts';
 import { recordReads } from './extension-points.ts';
 import { type PatientTab, RECORD_PATH, useOpenPatientsSlice } from './open/open-patients.ts';
 
@@ -45,7 +45,6 @@ export function useOpenPatient(): (
   const reads = useExtensions(recordReads);
   const mayReadRecord = usePermission('patients.profile');
   return async (patientId, { inNewTab, tab } = {}) => {
-    await takeBackQuestion();
     if (patientOnScreen() === patientId && (tab || location.pathname === RECORD_PATH))
       return cancelLeaving(patientId);
     const isLastChoice = awaitPatient(patientId);

@@ -11,7 +11,7 @@ import { makeRequest, useAnswers, WindowDoctor } from '../../data/operations.ts'
 import { Slots } from '../../shell/extensions.tsx';
 import { useLeaveAccountGuard } from '../../shell/leave.ts';
 import { confirm } from '../../ui/pages/confirm.tsx';
-import { askBeforeClose, isLeaving, mayLeavePage } from '../../ui/pages/unsaved.ts';
+import { askBeforeClose, mayLeavePage } from '../../ui/pages/unsaved.ts';
 import { useOpenPatient, usePatient } from '../current-patient.ts';
 import { patientTabMarks } from '../extension-points.ts';
 import { numberOf } from '../search/patient-line.tsx';
@@ -48,7 +48,7 @@ export function PatientTabStrip() {
     openPatient(patientId, { tab: patients.tabOf(patientId) }),
   );
   const switchByKey = ({ patientId }: PatientTab) => {
-    if (isLeaving() || !document.querySelector('[aria-modal=true]')) void switchTo(patientId);
+    if (!document.querySelector('[aria-modal=true]')) void switchTo(patientId);
   };
   useDraftGuards(isOnScreen);
   useOpenHandedOverPatient();

@@ -98,7 +98,7 @@ export function goOnTyping(): void {
 }
 
 /** Where a dialog that opens now returns the focus. */
-export const focusedBefore = (): Element | null => (awaited ? before : document.activeElement);
+export const focusedBefore = (): Element | null => (isWaitingFocused() ? before : document.activeElement);
 
 /** Gives the focus back to the element that had it, or to the first field of a page that has come since. */
 export function focusPage(last: HTMLElement | null = lastField): void {
@@ -182,8 +182,7 @@ function onFocus({ target }: FocusEvent): void {
 /** While a question or a button has the focus, it gets its answer, and all other keys wait. */
 function onKeyDown(event: KeyboardEvent): void {
   const focused = document.activeElement;
-  const isWaiting = document.body.shadowRoot!.activeElement === waiting;
-  if (!awaited || isWaiting || isTextField(focused) || !isTypingKey(event)) return;
+  if (!awaited || isWaitingFocused() || isTextField(focused) || !isTypingKey(event)) return;
   const isAnswer = event.key === 'Enter' || (event.key === ' ' && !waiting.value);
   if (isAnswer && (isInPage(focused) || focused?.matches('a, :enabled'))) return;
   event.stopPropagation();
@@ -217,6 +216,8 @@ function isTypingKey({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean 
   if (metaKey || ctrlKey !== altKey) return false;
   return key.length === 1 || ['Enter', 'Backspace', 'Dead', 'Process'].includes(key);
 }
+
+const isWaitingFocused = (): boolean => document.body.shadowRoot!.activeElement === waiting;
 
 const isTextField = (element: Element | null): boolean => !!element?.matches(':read-write');
 

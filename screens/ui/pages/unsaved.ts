@@ -1,4 +1,3 @@
-import { modals } from '@mantine/modals';
 import i18next from 'i18next';
 import {
   createContext,
@@ -11,7 +10,7 @@ import {
   useRef,
 } from 'react';
 import { type Blocker, type Location, useBlocker } from 'react-router';
-import { goOnTyping, isPatientComing, noteNavigation, stayOnPage } from './awaited-page.ts';
+import { goOnTyping, noteNavigation, stayOnPage } from './awaited-page.ts';
 import { confirm } from './confirm.tsx';
 
 /** The forms with typed work that only their own button saves, and whether it is still there. */
@@ -148,16 +147,6 @@ let mayLeave: boolean | null = null;
 export function cancelLeaving(patientId?: number): void {
   held?.reset?.();
   stayOnPage(patientId);
-}
-
-/** Whether the user is between two pages. A dialog is then only a question on the way, or one that fades out. */
-export const isLeaving = (): boolean => held?.state === 'blocked' || isPatientComing();
-
-/** Closes the question on the way to another page, as Escape does, before somebody else is chosen. */
-export async function takeBackQuestion(): Promise<void> {
-  if (held?.state !== 'blocked') return;
-  modals.closeAll();
-  await new Promise((resolve) => setTimeout(resolve));
 }
 
 /** A later navigation replaces the one that waits, and the last choice wins. */
