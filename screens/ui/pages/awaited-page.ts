@@ -182,7 +182,9 @@ function onFocus({ target }: FocusEvent): void {
 /** While a question or a button has the focus, it gets its answer, and all other keys wait. */
 function onKeyDown(event: KeyboardEvent): void {
   const focused = document.activeElement;
-  if (!awaited || isWaitingFocused() || isTextField(focused) || !isTypingKey(event)) return;
+  if (!awaited || isWaitingFocused() || !isTypingKey(event)) return;
+  // A list chooses by letters.
+  if (isTextField(focused) || focused?.matches('select')) return;
   const isAnswer = event.key === 'Enter' || (event.key === ' ' && !waiting.value);
   if (isAnswer && (isInPage(focused) || focused?.matches('a, :enabled'))) return;
   event.stopPropagation();
