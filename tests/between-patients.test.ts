@@ -127,6 +127,15 @@ test('what was typed for somebody who doesn’t come is named until the account 
   await page.waitForSelector('[role=alert] ::-p-text(Vertige)');
   await page.keyboard.type(' hier');
   await firstText(muller, 'Vue hier');
+
+  // The key of her own tab takes the question back, too.
+  await choose('Thill');
+  await page.keyboard.type('Migraine');
+  await page.waitForSelector('[role=dialog] button:focus');
+  await pressWithControl(page, 'Digit1');
+  await page.waitForSelector('[role=alert] ::-p-text(Migraine)');
+  await page.keyboard.type(' soir');
+  await firstText(muller, 'Vue hier soir');
   await pressWithControl(page, 's');
   await page.waitForSelector('::-p-text(Consultation enregistrée)');
   await page.locator('a[href="/leave"]').click();

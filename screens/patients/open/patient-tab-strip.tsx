@@ -11,7 +11,7 @@ import { makeRequest, useAnswers, WindowDoctor } from '../../data/operations.ts'
 import { Slots } from '../../shell/extensions.tsx';
 import { useLeaveAccountGuard } from '../../shell/leave.ts';
 import { confirm } from '../../ui/pages/confirm.tsx';
-import { askBeforeClose, mayLeavePage } from '../../ui/pages/unsaved.ts';
+import { askBeforeClose, mayLeavePage, takeBackQuestion } from '../../ui/pages/unsaved.ts';
 import { useOpenPatient, usePatient } from '../current-patient.ts';
 import { patientTabMarks } from '../extension-points.ts';
 import { numberOf } from '../search/patient-line.tsx';
@@ -47,8 +47,8 @@ export function PatientTabStrip() {
   const switchTo = useCallbackRef((patientId: number) =>
     openPatient(patientId, { tab: patients.tabOf(patientId) }),
   );
-  const switchByKey = ({ patientId }: PatientTab) => {
-    if (!document.querySelector('[aria-modal=true]')) void switchTo(patientId);
+  const switchByKey = async ({ patientId }: PatientTab) => {
+    if (!document.querySelector('[aria-modal=true]') || (await takeBackQuestion())) void switchTo(patientId);
   };
   useDraftGuards(isOnScreen);
   useOpenHandedOverPatient();

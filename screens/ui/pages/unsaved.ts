@@ -1,3 +1,4 @@
+import { modals } from '@mantine/modals';
 import i18next from 'i18next';
 import {
   createContext,
@@ -10,7 +11,7 @@ import {
   useRef,
 } from 'react';
 import { type Blocker, type Location, useBlocker } from 'react-router';
-import { goOnTyping, noteNavigation, stayOnPage } from './awaited-page.ts';
+import { goOnTyping, isPatientComing, noteNavigation, stayOnPage } from './awaited-page.ts';
 import { confirm } from './confirm.tsx';
 
 /** The forms with typed work that only their own button saves, and whether it is still there. */
@@ -141,7 +142,8 @@ function runGuards(leaving: Partial<Leaving>): Promise<boolean> {
 let held: Blocker | null = null;
 /** Where the last navigation leads. The router tells it later. */
 let wanted: Location | null = null;
-let mayLeave: boolean | null = null;
+let mayLeave = false;
+let isAsking = false;
 
 /** Drops a navigation that still waits for an answer or a save. Name the patient on screen if he was chosen again. */
 export function cancelLeaving(patientId?: number): void {
@@ -149,11 +151,32 @@ export function cancelLeaving(patientId?: number): void {
   stayOnPage(patientId);
 }
 
-/** A later navigation replaces the one that waits, and the last choice wins. */
-function goOnIfAnswered(): void {
-  if (mayLeave === null || held?.location !== wanted) return;
-  if (mayLeave) held?.proceed?.();
-  else cancelLeaving();
+/**
+ * Closes the question on the way to another page, as Escape does, for somebody who chooses anew by key. False if the user
+ * isn't on his way, so that the open dialog is another one.
+ */
+export async function takeBackQuestion(): Promise<boolean> {
+  if (held?.state !== 'blocked' && !isPatientComing()) return false;
+  modals.closeAll();
+  await new Promise((resolve) => setTimeout(resolve));
+  return true;
+}
+
+/** Asks once, however often a later navigation replaces the one that waits. The last choice wins. */
+function goOnOrAsk(): void {
+  if (held?.state !== 'blocked') mayLeave = false;
+  else if (held.location !== wanted) return;
+  else if (mayLeave) held.proceed();
+  else if (!isAsking) {
+    isAsking = true;
+    void mayLeavePage({ invoice: invoiceAt(held.location) }).then((answer) => {
+      isAsking = false;
+      if (!answer) return cancelLeaving();
+      mayLeave = true;
+      goOnTyping();
+      goOnOrAsk();
+    });
+  }
 }
 
 /** Returns false if the user stays with what he typed. */
@@ -223,23 +246,8 @@ export function useUnsavedGuard(): void {
   });
   useEffect(() => {
     held = blocker;
-    goOnIfAnswered();
+    goOnOrAsk();
   }, [blocker]);
-  const isBlocked = blocker.state === 'blocked';
-  useEffect(() => {
-    if (!isBlocked) return;
-    let isCurrent = true;
-    void mayLeavePage({ invoice: invoiceAt(held!.location!) }).then((answer) => {
-      if (answer) goOnTyping();
-      if (!isCurrent) return;
-      mayLeave = answer;
-      goOnIfAnswered();
-    });
-    return () => {
-      isCurrent = false;
-      mayLeave = null;
-    };
-  }, [isBlocked]);
 }
 
 let asking: Promise<boolean> | null = null;
