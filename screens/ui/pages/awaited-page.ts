@@ -212,6 +212,11 @@ function onPointerDown({ target }: PointerEvent): void {
   if (typeof awaited?.what === 'string' && isInPage(target as Element)) giveUp();
 }
 
+/** A page that is reloaded or closed under a dialog saves what its fields hold. */
+function onBeforeUnload(): void {
+  if (awaited?.what === 'behind') (before as HTMLElement).focus({ preventScroll: true });
+}
+
 function isTypingKey({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
   if ((ctrlKey || metaKey) && key.toLowerCase() === 'v') return true;
   // Windows reports AltGr as Ctrl and Alt together.
@@ -246,4 +251,5 @@ if (waiting) {
   window.addEventListener('focusin', onFocus, true);
   window.addEventListener('keydown', onKeyDown, true);
   window.addEventListener('pointerdown', onPointerDown, true);
+  window.addEventListener('beforeunload', onBeforeUnload);
 }
