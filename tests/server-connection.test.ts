@@ -93,7 +93,7 @@ async function otherComputer(at: number, served: number) {
 }
 
 test('a workstation goes on at another computer only once somebody says so', async () => {
-  const page = await workstation.openPage('/misc', 'Dr Weber');
+  const page = await workstation.openPage('/misc', 'Weber');
   await server.kill();
   const entry = { port: await freePort(), codePrestataire: doctor, serverToken };
   writeJson(join(server.data, 'multiPorts.json'), { [entry.port]: entry });
