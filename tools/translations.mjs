@@ -8,7 +8,7 @@ import { wordingFaults } from './wording.mjs';
 
 await goOnInPinnedRuntime();
 // The French texts stand in the code.
-const languages = (await import('../shared/languages.ts')).languages.filter((language) => language !== 'fr');
+const languages = (await import('#shared/languages.ts')).languages.filter((language) => language !== 'fr');
 const only = process.argv[2] ?? '';
 const faults = [];
 
