@@ -72,6 +72,8 @@ export function noteNavigation(patientId: number | undefined, isRedirect: boolea
     return;
   }
   const isOnScreen = patientId === patientOnScreen();
+  // The keys have their place already: they wait for this page or for a dialog, or go into a field that stays, which is
+  // one of the patient on screen or of a dialog.
   const isTyping = awaited
     ? isOnScreen || awaited.what === patientId || awaited.what === 'next'
     : isTextField(focused) && (isOnScreen || !isInPage(focused));
