@@ -22,8 +22,8 @@ interface Source {
    * same `attempt` is stored once.
    */
   write(typeId: number, text: string, base: string, attempt: string): Promise<unknown>;
-  /** Puts a merged draft into its field. */
-  take?(typeId: number, text: string): void;
+  /** Puts a merged draft into its field. `merge` does the same with another version of the text. */
+  take?(typeId: number, text: string, merge: (text: string) => string): void;
   isRetryable(error: unknown): boolean;
 }
 
@@ -114,24 +114,23 @@ export class Drafts extends Observable<{ stored: Texts; error: unknown }> {
     return this.#source.queue(() => this.writeNow());
   }
 
-  /** For a caller that is already running in the queue. */
-  async writeNow(): Promise<void> {
-    const { wanted, isRetryable } = this.#source;
+  /** For a caller that is already running in the queue. It may want less to be stored than is typed by now. */
+  async writeNow(wanted = this.#source.wanted): Promise<void> {
     try {
       for (const typeId of typeIdsOf(wanted(), this.state.stored, Object.fromEntries(this.#unanswered))) {
-        if (this.#unanswered.has(typeId)) await this.#send(typeId);
-        if ((wanted()[typeId] ?? '') !== (this.state.stored[typeId] ?? '')) await this.#send(typeId);
+        if (this.#unanswered.has(typeId)) await this.#send(typeId, wanted);
+        if ((wanted()[typeId] ?? '') !== (this.state.stored[typeId] ?? '')) await this.#send(typeId, wanted);
       }
       if (this.state.error) this.update({ error: null });
     } catch (error) {
       this.update({ error });
-      if (isRetryable(error)) this.schedule(RETRY_DELAY);
+      if (this.#source.isRetryable(error)) this.schedule(RETRY_DELAY);
       throw error;
     }
   }
 
-  async #send(typeId: number): Promise<void> {
-    const { wanted, write, take } = this.#source;
+  async #send(typeId: number, wanted: () => Texts): Promise<void> {
+    const { write, take } = this.#source;
     const sent = this.#unanswered.get(typeId) ?? {
       text: wanted()[typeId] ?? '',
       base: this.state.stored[typeId] ?? '',
@@ -147,7 +146,8 @@ export class Drafts extends Observable<{ stored: Texts; error: unknown }> {
     const merged = typeof answer === 'string' ? answer : sent.text;
     this.setStored({ ...this.state.stored, [typeId]: merged });
     // More may have been typed while the request ran.
-    if (merged !== sent.text) take?.(typeId, mergeDraft(sent.text, merged, wanted()[typeId] ?? ''));
+    const merge = (text: string) => mergeDraft(sent.text, merged, text);
+    if (merged !== sent.text) take?.(typeId, merge(this.#source.wanted()[typeId] ?? ''), merge);
     this.#keep();
   }
 

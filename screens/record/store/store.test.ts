@@ -162,15 +162,40 @@ test.each([
   ['toux\nfièvre', 'toux grasse\nfièvre', 'toux grasse'],
   ['{"sys":"120"}', '{"sys":"120","dia":"80"}', '{"dia":"80"}'],
 ])('of “%s”, typed on to “%s” while it is saved, the next visit gets “%s”', async (saved, typed, rest) => {
+  // While the draft of the last key is still being stored, or when the visit is on its way.
+  for (const moment of [10, 70]) {
+    const { server, visit } = backEnd();
+    visit.setTexts({ 1: saved });
+    visit.drafts.flushQuietly();
+    void visit.save();
+    await wait(moment);
+    visit.setTexts({ 1: typed });
+    await wait(1000);
+    expect(server.consultations).toEqual([{ 1: saved }]);
+    expect([visit.state.texts[1] ?? '', server.drafts[1] ?? '']).toEqual([rest, rest]);
+  }
+});
+
+test('what is typed while a visit is saved is saved after it, if the user asks again', async () => {
   const { server, visit } = backEnd();
-  visit.setTexts({ 1: saved });
+  visit.setTexts({ 1: 'toux' });
   void visit.save();
-  // The draft is stored by now, and the visit is on its way.
-  await wait(70);
-  visit.setTexts({ 1: typed });
+  visit.setTexts({ 1: 'toux grasse' });
+  void visit.save();
   await wait(1000);
-  expect(server.consultations).toEqual([{ 1: saved }]);
-  expect([visit.state.texts[1] ?? '', server.drafts[1] ?? '']).toEqual([rest, rest]);
+  expect([server.consultations, server.drafts]).toEqual([[{ 1: 'toux' }, { 1: 'grasse' }], {}]);
+});
+
+test('a visit that is being saved takes along what a colleague has typed, but nothing that is typed on', async () => {
+  const { server, visit } = backEnd();
+  visit.receive({ 1: 'toux' });
+  server.drafts = { 1: 'toux\nfièvre' };
+  visit.setTexts({ 1: 'toux grasse' });
+  void visit.save();
+  visit.setTexts({ 1: 'toux grasse', 2: 'repos' });
+  await wait(1000);
+  expect(server.consultations).toEqual([{ 1: 'toux grasse\nfièvre' }]);
+  expect([visit.state.texts, server.drafts]).toEqual([{ 2: 'repos' }, { 2: 'repos' }]);
 });
 
 test('a visit whose answer was lost leaves its fields, also if it was saved with the last key', async () => {

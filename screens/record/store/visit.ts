@@ -29,6 +29,8 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
   #typedAt = '';
   #begun: BegunTimes = {};
   #saving: Promise<boolean> | null = null;
+  /** The texts as they stood when the user asked to save them. What is typed from then on is another visit. */
+  #asked: Texts = {};
   #key = {};
 
   constructor(services: VisitServices) {
@@ -38,8 +40,9 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
       ...services,
       write: services.writeDraft,
       wanted: () => this.state.texts,
-      take: (typeId, text) => {
+      take: (typeId, text, merge) => {
         if (!text) this.#typed.delete(typeId);
+        this.#mergeIntoAsked(typeId, merge);
         this.update({ texts: { ...this.state.texts, [typeId]: text } });
       },
     });
@@ -87,8 +90,12 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
    */
   receive(stored: Texts, begun: BegunTimes = {}): void {
     this.#begun = { ...this.#begun, ...begun };
+    const before = this.drafts.state.stored;
     const news = this.drafts.receive(stored);
-    for (const typeId of typeIdsOf(news)) this.#typed.delete(typeId);
+    for (const typeId of typeIdsOf(news)) {
+      this.#typed.delete(typeId);
+      this.#mergeIntoAsked(typeId, (text) => mergeDraft(before[typeId] ?? '', news[typeId] ?? '', text));
+    }
     const texts = { ...this.state.texts, ...news };
     // It was saved at another workstation.
     if (hasText(this.state.texts) && !hasText(texts)) this.#key = {};
@@ -111,30 +118,42 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
     this.drafts.schedule();
   }
 
+  /** What others have typed, or saved, is news for the visit that is being saved too. */
+  #mergeIntoAsked(typeId: number, merge: (text: string) => string): void {
+    if (this.#saving) this.#asked = { ...this.#asked, [typeId]: merge(this.#asked[typeId] ?? '') };
+  }
+
   #begin(typeId: number): void {
     this.#begun = { ...this.#begun, [typeId]: localMoment() };
   }
 
   /**
    * Stores the texts as a new consultation, as of now or of another moment, and empties the fields. Returns false when
-   * there was no text.
+   * there was no text. What was typed while another save is running is stored after it.
    */
   save(createdAt?: string): Promise<boolean> {
+    const { texts } = this.state;
+    if (this.#saving)
+      return typeIdsOf(texts).some((typeId) => (texts[typeId] ?? '') !== (this.#asked[typeId] ?? ''))
+        ? this.#saving.then(() => this.save(createdAt))
+        : this.#saving;
+    this.#asked = texts;
     this.update({ isSaving: true });
-    this.#saving ??= this.#services
+    this.#saving = this.#services
       .queue(() => this.#store(createdAt))
       .finally(() => {
         this.#saving = null;
         this.update({ isSaving: false });
+        this.drafts.schedule();
       });
     return this.#saving;
   }
 
   async #store(createdAt: string | undefined): Promise<boolean> {
-    const written = typeIdsOf(this.state.texts).filter((typeId) => this.state.texts[typeId]?.trim());
+    const written = typeIdsOf(this.#asked).filter((typeId) => this.#asked[typeId]?.trim());
     // What is saved is what the drafts hold: another window may have saved some of it. And if the answer gets lost, the
     // drafts that are gone tell every window.
-    if (written.length) await this.drafts.writeNow();
+    if (written.length) await this.drafts.writeNow(() => this.#asked);
     const { stored } = this.drafts.state;
     const saved: Texts = Object.fromEntries(written.map((typeId) => [typeId, stored[typeId] ?? '']));
     const rest = (texts: Texts): Texts =>
@@ -152,7 +171,6 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
     // What was typed while the request ran, here or elsewhere, is not part of that consultation.
     this.update({ texts: rest(this.state.texts) });
     for (const typeId of this.#typed) if (!this.state.texts[typeId]) this.#typed.delete(typeId);
-    this.drafts.schedule();
     return hasText(saved);
   }
 }
