@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { localDay } from '#shared/dates.ts';
 import { addAgenda, addAgendaPatient, addAppointment, inDatabase } from './agenda-practice.ts';
 import { type Application, startApplication } from './application.ts';
+import { delayAnswersTo } from './lose-answer.ts';
 import { addPractice } from './practice.ts';
 import { testPrinter } from './printer.ts';
 import { pressWithControl } from './tabs.ts';
@@ -136,9 +137,12 @@ test('what was typed for somebody who doesn’t come is named until the account 
   await page.waitForSelector('[role=alert] ::-p-text(Migraine)');
   await page.keyboard.type(' soir');
   await firstText(muller, 'Vue hier soir');
+  // Nobody is asked about a visit that is on its way.
+  const release = await delayAnswersTo(page, 'insert-consultation-data');
   await pressWithControl(page, 's');
-  await page.waitForSelector('::-p-text(Consultation enregistrée)');
   await page.locator('a[href="/leave"]').click();
+  await expect(page.waitForSelector('[role=dialog]', { timeout: 500 })).rejects.toThrow();
+  await release();
   await page.waitForSelector('main button ::-p-text(Dr Anna Weber)');
   expect(await page.$('::-p-text(Vertige)')).toBeNull();
 });

@@ -31,6 +31,8 @@ export function useUnsavedConsultationGuard(record: UnsavedRecord): void {
   const guard = async (leaving: Leaving) => {
     const { isClosing, isTabClosing, showWindow } = leaving;
     if (!(await record.saveFixedData())) return false;
+    // Right after Ctrl+S, a question would close by itself, and a click on its buttons land on the page below.
+    await visit.saving?.catch(() => {});
     // Later, nothing would remind the user of what he has left unsaved.
     const isLast = isTabClosing || isBilled(leaving);
     const hasUnsaved = () => visit.isEdited || (isLast && record.isLeftForLater());

@@ -84,6 +84,13 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
     return this.#saving && hasText(this.state.texts) ? this.#saving : this.#key;
   }
 
+  /** The save that is running, unless more has been typed since. */
+  get saving(): Promise<boolean> | null {
+    const { texts } = this.state;
+    const isTypedOn = typeIdsOf(texts).some((id) => (texts[id] ?? '') !== (this.#asked[id] ?? ''));
+    return isTypedOn ? null : this.#saving;
+  }
+
   /**
    * Takes the drafts that were just read. All workstations share them: one may have written on, or saved them as a
    * visit. What is not stored yet stays.
@@ -132,12 +139,8 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
    * there was no text. What was typed while another save is running is stored after it.
    */
   save(createdAt?: string): Promise<boolean> {
-    const { texts } = this.state;
-    if (this.#saving)
-      return typeIdsOf(texts).some((typeId) => (texts[typeId] ?? '') !== (this.#asked[typeId] ?? ''))
-        ? this.#saving.then(() => this.save(createdAt))
-        : this.#saving;
-    this.#asked = texts;
+    if (this.#saving) return this.saving ?? this.#saving.then(() => this.save(createdAt));
+    this.#asked = this.state.texts;
     this.update({ isSaving: true });
     this.#saving = this.#services
       .queue(() => this.#store(createdAt))
