@@ -236,11 +236,16 @@ export function mergeDrafts(startText: string, theirText: string, myText: string
  */
 function holds(text: string, part: string): boolean {
   const around = text.split(part);
+  // After a blank, the last word was finished.
+  const isFinished = /\s$/.test(part);
   return (
     !part ||
     around
       .slice(1)
-      .some((after, index) => !/[\p{L}\p{N}]$/u.test(around[index]!) && !/^[\p{L}\p{N}]/u.test(after))
+      .some(
+        (after, index) =>
+          !/[\p{L}\p{N}]$/u.test(around[index]!) && (isFinished || !/^[\p{L}\p{N}]/u.test(after)),
+      )
   );
 }
 

@@ -11,6 +11,7 @@ test.each([
   ['texts typed at once', '', 'toux', 'fièvre', 'toux\nfièvre'],
   ['a text that only has letters of the other', '', 'TA 138/80', '38', 'TA 138/80\n38'],
   ['a text typed on from the other', '', 'toux', 'la toux', 'la toux'],
+  ['a text typed on after a blank', '', 'toux ', 'toux grasse', 'toux grasse'],
   ['a text that begins like the other', '', 'tou', 'la toux', 'tou\nla toux'],
   [
     'a text of which the other one changed my neighbouring line',
