@@ -9,7 +9,7 @@ import { testPrinter } from './printer.ts';
 import { pressWithControl } from './tabs.ts';
 
 const doctor = '90000001';
-const [muller, thill] = [1, 2];
+const [muller, thill, weyden] = [1, 2, 3];
 const printer = testPrinter();
 let application: Application;
 let page: Page;
@@ -27,7 +27,9 @@ beforeAll(async () => {
     addAgenda(data, doctor, { 1: 'Dr Anna Weber' });
     inDatabase(data, doctor, (db) => {
       addAgendaPatient(db, 11, 'Muller', 'Élise', muller);
-      addAppointment(db, { id: 21, person: 1, patient: 11, day: localDay(), minute: 540, length: 30 });
+      const visit = { person: 1, patient: 11, day: localDay(), length: 30 };
+      addAppointment(db, { ...visit, id: 21, minute: 540 });
+      addAppointment(db, { ...visit, id: 22, minute: 600 });
     });
   });
   page = await application.openPage('/calendar');
@@ -145,4 +147,33 @@ test('what was typed for somebody who doesn’t come is named until the account 
   await release();
   await page.waitForSelector('main button ::-p-text(Dr Anna Weber)');
   expect(await page.$('::-p-text(Vertige)')).toBeNull();
+});
+
+test('the key of a tab means whom the user has seen there, though another one takes it over', async () => {
+  page = await application.openPage('/calendar');
+  await choose('Thill');
+  await page.keyboard.type('Soif');
+  await firstText(thill, 'Soif');
+  await choose('Weyden');
+  await answer();
+  await firstText(weyden, '');
+  await page.locator('nav a[href^="/calendar"]').click();
+  await page.waitForSelector('[data-queue-entry="22"]');
+  // The key comes as soon as the tab has changed, quicker than anybody reads it.
+  const pressed = page.evaluate(async () => {
+    const strip = document.querySelector('nav:has([aria-pressed])')!;
+    await new Promise<void>((resolve) => {
+      new MutationObserver(() => strip.querySelector('[title*=Weyden]') ?? resolve()).observe(strip, {
+        childList: true,
+        subtree: true,
+        attributes: true,
+      });
+    });
+    const key = { code: 'Digit2', key: '2', ctrlKey: true, bubbles: true };
+    document.body.dispatchEvent(new KeyboardEvent('keydown', key));
+  });
+  await page.locator('[data-queue-entry="22"] button').click();
+  await pressed;
+  await page.keyboard.type('Vertige');
+  await firstText(weyden, 'Vertige');
 });

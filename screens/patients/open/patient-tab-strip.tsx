@@ -39,23 +39,24 @@ export function PatientTabStrip() {
   useOpenPatientsSlice(({ state }) =>
     [state.activeId, ...state.tabs.map((tab) => [tab.patientId, tab.page.path, hasDrafts(tab)])].join(),
   );
-  const { showTabs } = useHeaderDisplay();
   const { pathname, state } = useLocation();
   const isOnScreen = ({ patientId, page }: PatientTab) =>
     patientId === activeId && page.path === pathname && (state?.patientId ?? activeId) === activeId;
+  const { showTabs } = useHeaderDisplay();
   const openPatient = useOpenPatient();
   const switchTo = useCallbackRef((patientId: number) =>
-    openPatient(patientId, { tab: patients.tabOf(patientId) }),
+    openPatient(patientId, { tab: patients.tabOf(patientId), inNewTab: showTabs }),
   );
-  const switchByKey = async ({ patientId }: PatientTab) => {
+  const switchByKey = async (patientId: number) => {
     if (!document.querySelector('[aria-modal=true]') || (await takeBackQuestion())) void switchTo(patientId);
   };
   useDraftGuards(isOnScreen);
   useOpenHandedOverPatient();
+  const ids = useSeenIds(tabs.map(({ patientId }) => patientId));
   useHotkeys(
-    tabs
+    ids
       .slice(0, 9)
-      .map((tab, index) => [`mod+Digit${index + 1}`, () => switchByKey(tab), { usePhysicalKeys: true }]),
+      .map((id, index) => [`mod+Digit${index + 1}`, () => switchByKey(id), { usePhysicalKeys: true }]),
     [],
     true,
   );
@@ -91,6 +92,20 @@ export function PatientTabStrip() {
     </nav>
   );
 }
+
+/** Who presses the key of a tab means whom he has seen there, not another one who took that tab over this moment. */
+function useSeenIds(ids: readonly number[]): readonly number[] {
+  const [seen, setSeen] = useState(ids);
+  const key = ids.join();
+  useEffect(() => {
+    const isTakenOver = seen.length === ids.length;
+    const timer = setTimeout(() => setSeen(ids), isTakenOver ? REACTION_MS : 0);
+    return () => clearTimeout(timer);
+  }, [key]);
+  return seen;
+}
+
+const REACTION_MS = 300;
 
 /** Scrolls to the active tab, again whenever a tab gets its name or a dot, or the strip gets narrower. */
 function useActiveInSight(bar: RefObject<HTMLDivElement | null>, index: number, count: number): void {
