@@ -96,6 +96,18 @@ test('what is typed right after a choice stands with the chosen patient, past a 
   await firstText(thill, 'Fièvre 🤒');
 });
 
+test('Enter comes before the result: what follows is for the patient whom it finds, or named if another search begins', async () => {
+  const letAnswersCome = await delayAnswersTo(page, 'search-practice-patients');
+  await pressWithControl(page, 'k');
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type('muller\nRhume');
+  await pressWithControl(page, 'k');
+  await page.keyboard.type('thill\n le soir');
+  await letAnswersCome();
+  await page.waitForSelector('[role=alert] ::-p-text(Rhume)');
+  await firstText(thill, 'Fièvre 🤒 le soir');
+});
+
 test('a bill that is printed takes nobody away who has gone on, and no key from the search', async () => {
   await startPrinting();
   await choose('Muller');

@@ -5,7 +5,7 @@ import { notifyError } from '../data/notifications.ts';
 import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../data/operations.ts';
 import { usePermission } from '../shell/context.ts';
 import { useExtensions } from '../shell/extensions.tsx';
-import { awaitPatient, patientOnScreen } from '../ui/pages/awaited-page.ts';
+import { awaitPatient, patientOnScreen, typeAhead } from '../ui/pages/awaited-page.ts';
 import { cancelLeaving } from '../ui/pages/unsaved.ts';
 import { recordReads } from './extension-points.ts';
 import { type PatientTab, RECORD_PATH, useOpenPatientsSlice } from './open/open-patients.ts';
@@ -34,20 +34,23 @@ export function usePatientTarget(): string {
 /**
  * Returns a function that opens a patient's record, or the given page of his. Who is on screen stays there. The last choice
  * wins, unsaved work can hold it back like any other way off a page, and a card that can't be read leaves the user where
- * he is.
+ * he is. `typed` is what was typed for him already.
  */
 export function useOpenPatient(): (
   patientId: number,
-  options?: { inNewTab?: boolean; tab?: PatientTab },
+  options?: { inNewTab?: boolean; tab?: PatientTab; typed?: string },
 ) => Promise<void> {
   const navigate = useNavigate();
   const doctor = use(WindowDoctor);
   const reads = useExtensions(recordReads);
   const mayReadRecord = usePermission('patients.profile');
-  return async (patientId, { inNewTab, tab } = {}) => {
-    if (patientOnScreen() === patientId && (tab || location.pathname === RECORD_PATH))
-      return cancelLeaving(patientId);
+  return async (patientId, { inNewTab, tab, typed = '' } = {}) => {
+    if (patientOnScreen() === patientId && (tab || location.pathname === RECORD_PATH)) {
+      cancelLeaving(patientId);
+      return typeAhead(typed);
+    }
     const isLastChoice = awaitPatient(patientId);
+    typeAhead(typed);
     try {
       if (mayReadRecord) for (const read of reads) read(patientId, doctor);
       // The tab strip has read his card already.

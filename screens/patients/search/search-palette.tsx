@@ -21,7 +21,8 @@ export function SearchPalette() {
   const [opening, setOpening] = useState({ count: 0, zIndex: 0 });
   const openRecord = useOpenPatient();
   const { showTabs } = useHeaderDisplay();
-  const openPatient = (patientId: number) => openRecord(patientId, { inNewTab: showTabs });
+  const openPatient = (patientId: number, typed?: string) =>
+    openRecord(patientId, { inNewTab: showTabs, typed });
   const [form, openForm] = usePatientForm(openPatient);
   // An empty search warms up the doctors' search indexes.
   useAnswer('search-practice-patients', { q: '' });
@@ -60,10 +61,10 @@ export function SearchPalette() {
         aria-label={t('patients.find', 'Rechercher un patient')}
       >
         <PatientFinder
-          onFound={(patientId) => {
+          onFound={(patientId, { typed }) => {
             // Whoever is on screen already gets the focus back at once.
             flushSync(close);
-            void openPatient(patientId);
+            void openPatient(patientId, typed);
           }}
           onCreate={(typed) => {
             close();

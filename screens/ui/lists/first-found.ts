@@ -16,11 +16,16 @@ export function useFirstFound(list: ComboboxStore) {
         onNone.current = () => {};
       }
     },
+    isSettled: () => isSettled.current,
     /** Chooses the highlighted result, as soon as it has arrived. */
     choose(otherwise: () => void) {
       if (!isSettled.current) onNone.current = otherwise;
       else if (list.getSelectedOptionIndex() >= 0) list.clickSelectedOption();
       else otherwise();
+    },
+    /** Takes back a choice that still waits. */
+    drop: () => {
+      onNone.current = undefined;
     },
     /** Call it on each change of the text, if the list may open only afterwards. */
     ask: (typed: string) => {

@@ -59,6 +59,12 @@ export function awaitFieldBehindDialog(): void {
   if (!awaited && isTextField(field)) wait('behind', (focused) => focused === field);
 }
 
+/** Takes what was typed for the awaited page before it was awaited. */
+export function typeAhead(text: string): void {
+  if (awaited) waiting.value += text;
+  else nameLost(text);
+}
+
 /** The router's guard calls it before each navigation. Nobody is taken away from a field in which he types. */
 export function noteNavigation(patientId: number | undefined, isRedirect: boolean): void {
   const focused = document.activeElement;
@@ -138,7 +144,8 @@ function endWait(): string {
   return text;
 }
 
-function nameLost(typed: string): void {
+/** Tells the user which text has found no place. */
+export function nameLost(typed: string): void {
   const text = typed.trim();
   if (text)
     notifyWarning(i18next.t('ui.typedInVain', 'Ce texte n’a été noté nulle part : « {{text}} »', { text }));
