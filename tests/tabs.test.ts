@@ -165,17 +165,20 @@ test('F5 doesn’t reload over a consultation that the lost server has not store
   // One input event, so that the lost server's dialog can't come in between.
   await page.keyboard.sendCharacter('Toux sèche');
   await page.waitForSelector('[role=dialog] [role=alert]:focus');
-  await page.keyboard.press('F5');
-  await server.start();
-  await page.waitForSelector('textarea:focus');
-  // The window comes back before the text is stored, and reloads only then.
   await page.evaluate(() => Object.assign(window, { isBefore: true }));
-  for (let isBefore = true; isBefore; ) {
+  const isReloaded = () => page.evaluate(() => !('isBefore' in window)).catch(() => false);
+  await page.keyboard.press('F5');
+  await setTimeout(500);
+  expect(await isReloaded()).toBe(false);
+  await server.start();
+  // The window comes back before the text is stored, and reloads only then.
+  while (!(await isReloaded())) {
     await page.keyboard.press('F5');
     await setTimeout(500);
-    isBefore = await page.evaluate(() => 'isBefore' in window).catch(() => true);
   }
-  await page.waitForFunction(() => document.querySelector('textarea')?.value === 'Toux sèche');
+  await page.waitForFunction(
+    () => document.querySelector<HTMLTextAreaElement>('textarea:focus')?.value === 'Toux sèche',
+  );
 });
 
 test('seven open patients can be told apart, and the ones without room are listed with their drafts', async () => {
