@@ -210,6 +210,7 @@ test('who has a merged card open is led to the other one, and the invoice that h
   db.close();
   await page.goto(new URL('/patients/patient', page.url()).href, { waitUntil: 'networkidle0' });
   await page.waitForSelector('[data-patient-header="4"]');
+  await page.waitForSelector('textarea:focus');
   // As another workstation does.
   await page.evaluate(() => {
     const { send } = WebSocket.prototype;
