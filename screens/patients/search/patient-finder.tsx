@@ -86,8 +86,9 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
     if (search.error) takeBack();
   }, [search.error]);
   useEffect(() => {
-    // Whoever has gone on before the result came means something else.
-    if (choice.current && !isBringing && document.activeElement !== list.targetRef.current) {
+    // Whoever has left this field of a page before the result came means something else. A dialog keeps the focus.
+    const field = list.targetRef.current;
+    if (choice.current && !isBringing && field?.closest('main') && field !== document.activeElement) {
       giveUp();
       searchFor(searched);
     }
