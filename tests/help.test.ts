@@ -23,7 +23,7 @@ test('a doctor without patients is shown how to add one, and keeps the focus in 
   expect(await pictureWidth()).toBe(1120);
   // Escape closes the dialog that he was led to, and the help only then.
   await page.keyboard.type('Exemple Marie');
-  await page.waitForSelector('main ::-p-text(Aucun patient trouvé)');
+  await page.waitForSelector('main [aria-busy=false] ::-p-text(Exemple Marie)');
   await page.keyboard.press('Enter');
   await page.waitForSelector('[role=dialog] :focus');
   await page.keyboard.press('Escape');
