@@ -188,4 +188,13 @@ test('the key of a tab means whom the user has seen there, though another one ta
   await pressed;
   await page.keyboard.type('Vertige');
   await firstText(weyden, 'Vertige');
+
+  // A second key replaces the question, and the record has its cursor all the same.
+  for (let turn = 0; turn < 2; turn++) {
+    await pressWithControl(page, 'Digit1');
+    await page.waitForSelector('[role=dialog] button:focus');
+  }
+  await page.keyboard.press('Enter');
+  await page.keyboard.type(' vive');
+  await firstText(thill, 'Soif vive');
 });

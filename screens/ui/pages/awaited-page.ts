@@ -189,6 +189,16 @@ function onFocus({ target }: FocusEvent): void {
   });
 }
 
+/** A question that goes takes the focus with it, after the page under it has looked whether anybody has it. */
+function onFocusOut({ relatedTarget }: FocusEvent): void {
+  if (!awaited || relatedTarget) return;
+  setTimeout(() => {
+    if (!awaited || document.activeElement !== document.body || isWaitingFocused()) return;
+    waiting.focus({ preventScroll: true });
+    focusPage();
+  });
+}
+
 /** While a question or a button has the focus, it gets its answer, and all other keys wait. */
 function onKeyDown(event: KeyboardEvent): void {
   const focused = document.activeElement;
@@ -259,6 +269,7 @@ if (waiting) {
   waiting.addEventListener('keydown', (event) => isTypingKey(event) && event.stopPropagation());
   document.body.attachShadow({ mode: 'open' }).append(document.createElement('slot'));
   window.addEventListener('focusin', onFocus, true);
+  window.addEventListener('focusout', onFocusOut, true);
   window.addEventListener('keydown', onKeyDown, true);
   window.addEventListener('pointerdown', onPointerDown, true);
   window.addEventListener('beforeunload', onBeforeUnload);
