@@ -152,6 +152,7 @@ test('what was typed for somebody who doesn’t come is named until the account 
   await page.keyboard.type(' soir');
   await firstText(muller, 'Vue hier soir');
   // Nobody is asked about a visit that is on its way.
+  await page.waitForSelector('[role=dialog]', { hidden: true });
   const release = await delayAnswersTo(page, 'insert-consultation-data');
   await pressWithControl(page, 's');
   await page.locator('a[href="/leave"]').click();
