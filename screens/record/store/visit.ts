@@ -184,9 +184,12 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
  */
 function restOf(text: string, saved: string): string {
   const end = saved.trimEnd();
-  const added =
-    end &&
-    text.startsWith(end) &&
-    /^[.,;]?(?:\s*$|\s*\n\s*|\s+(?=[\p{L}\p{N}]))(.*)$/su.exec(text.slice(end.length));
-  return added ? added[1]! : mergeDraft(saved, text, '');
+  if (!end || !text.startsWith(end)) return mergeDraft(saved, text, '');
+  const added = text.slice(end.length);
+  // Nobody types a blank into the empty field that he expects after saving.
+  const isNewSentence =
+    (/[.!?]$/.test(end) && /^\p{L}/u.test(added)) || (/\p{Ll}$/u.test(end) && /^\p{Lu}\p{Ll}/u.test(added));
+  if (isNewSentence) return added;
+  const rest = /^[.,;]?(?:\s*$|\s*\n\s*|\s+(?=[\p{L}\p{N}]))(.*)$/su.exec(added);
+  return rest ? rest[1]! : mergeDraft(saved, text, '');
 }
