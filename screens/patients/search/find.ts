@@ -34,7 +34,11 @@ export function usePatientSearch(typed: string) {
   const { data, error, isPlaceholderData } = useAnswer(
     'search-practice-patients',
     { q },
-    { enabled: q !== '', placeholderData: keepPreviousData },
+    // The empty search finds nobody, which says nothing about the first letter.
+    {
+      enabled: q !== '',
+      placeholderData: (before, query) => (isEmpty(query?.queryKey[1]) ? undefined : before),
+    },
   );
   const found = useMemo(
     () =>
@@ -52,6 +56,8 @@ export function usePatientSearch(typed: string) {
     failed: q === '' ? [] : (data?.failed ?? []),
   };
 }
+
+const isEmpty = (input: unknown): boolean => (input as { q?: string } | undefined)?.q === '';
 
 /** Typing another letter is quicker than reading a longer list. */
 const MOST_SHOWN = 30;
