@@ -132,6 +132,19 @@ test('a bill that is printed takes nobody away who has gone on, and no key from 
 
 test('what was typed for somebody who doesn’t come is named until the account closes', async () => {
   await page.keyboard.type('Vue');
+  // The question about the visit comes a moment after the click, and waits for a search that is open by then.
+  await page.evaluate(() => {
+    document.querySelector<HTMLElement>('nav a[href^="/calendar"]')!.click();
+    const key = { key: 'k', code: 'KeyK', ctrlKey: true, bubbles: true };
+    document.body.dispatchEvent(new KeyboardEvent('keydown', key));
+  });
+  await expect(page.waitForSelector('[role=dialog] button:focus', { timeout: 500 })).rejects.toThrow();
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog] button:focus');
+  await page.keyboard.press('Escape');
+  await firstText(muller, 'Vue');
+
   await choose('Thill');
   await page.waitForSelector('[role=dialog] button:focus');
   // The question keeps the focus if somebody searches again over it.

@@ -1,12 +1,13 @@
 import { getDefaultZIndex, Kbd, UnstyledButton } from '@mantine/core';
 import { useHotkeys } from '@mantine/hooks';
 import { IconSearch } from '@tabler/icons-react';
-import { useState } from 'react';
+import { useLayoutEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../../data/operations.ts';
 import { awaitNextField } from '../../ui/pages/awaited-page.ts';
 import { Dialog } from '../../ui/pages/dialog.tsx';
+import { askAfter } from '../../ui/pages/unsaved.ts';
 import { useOpenPatient } from '../current-patient.ts';
 import { valuesFromSearch } from '../form/card-values.ts';
 import { usePatientForm } from '../form/patient-form.tsx';
@@ -34,6 +35,12 @@ export function SearchPalette() {
     setOpen(true);
   };
   const close = () => setOpen(false);
+  useLayoutEffect(() => {
+    if (!isOpen) return;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    askAfter(promise);
+    return resolve;
+  }, [isOpen]);
   useHotkeys([['mod+K', open]], []);
   return (
     <>

@@ -6,7 +6,7 @@ import { useTranslation } from 'react-i18next';
 import { Refusal } from '../../data/bridge.ts';
 import { errorText } from '../../data/refusals.ts';
 import { dialogSizes } from '../../ui/pages/dialog.tsx';
-import { type Leaving, useLeaveGuard } from '../../ui/pages/unsaved.ts';
+import { type Leaving, mayAsk, useLeaveGuard } from '../../ui/pages/unsaved.ts';
 import { VisitDayButtons } from '../consultation/visit-day.tsx';
 import type { Visit } from '../store/visit.ts';
 
@@ -41,6 +41,8 @@ export function useUnsavedConsultationGuard(record: UnsavedRecord): void {
     if (!hasUnsaved()) return true;
     const savesAtOnce = saveWithoutAsking && !isOthers;
     if (savesAtOnce && (await succeeds(() => visit.save(visit.usualMoment)))) return true;
+    if (!isClosing && !(await mayAsk())) return false;
+    if (!hasUnsaved()) return true;
     showWindow();
     return new Promise<boolean>((resolve) => {
       const answer = (mayLeave: boolean) => {

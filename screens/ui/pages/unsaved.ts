@@ -148,7 +148,24 @@ let isAsking = false;
 /** Drops a navigation that still waits for an answer or a save. Name the patient on screen if he was chosen again. */
 export function cancelLeaving(patientId?: number): void {
   held?.reset?.();
+  held = null;
   stayOnPage(patientId);
+}
+
+/** Settled once the search is closed that somebody has opened on his way off the page. */
+let searching: Promise<void> | null = null;
+
+/** A question that comes while the user searches would cover the search and take its keys. It waits until he has done. */
+export function askAfter(search: Promise<void>): void {
+  searching = search;
+}
+
+/** Call it before a question that comes by itself. False if the user has chosen meanwhile to stay on the page. */
+export async function mayAsk(): Promise<boolean> {
+  const isLeaving = () => held?.state === 'blocked';
+  const wasLeaving = isLeaving();
+  await searching;
+  return isLeaving() || !wasLeaving;
 }
 
 /**
