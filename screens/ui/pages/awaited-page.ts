@@ -179,9 +179,8 @@ function onFocus({ target }: FocusEvent): void {
     if (!awaited || target !== document.activeElement) return;
     if (awaited.isGoal(target)) {
       if (isTextField(target)) void moveOn(target);
-      // A list takes letters itself. On a patient's page, they still wait for a field, unless it has none, as a payment.
-      else if (isInPage(target) && (awaited.what === 'next' || !document.querySelector('main :read-write')))
-        giveUp();
+      // A list takes letters itself. On a patient's page, they still wait for a field.
+      else if (isInPage(target) && awaited.what === 'next') giveUp();
     } else if (isInPage(target)) {
       // A dialog that closes gives the focus back to the page that is being left.
       waiting.focus({ preventScroll: true });
