@@ -6,9 +6,9 @@ import { addDays, dayOfMoment, startOfDay } from '#shared/dates.ts';
 import { type Database, sql } from '../core/database.ts';
 
 /**
- * Returns, by patient, the acts of the invoices that were made on these days. The label stands for a missing code:
- * otherwise, such an act would look unbilled. With `actDays`, what was done on other days is left out, unless it is dated
- * as it was billed.
+ * Returns, by patient, the acts of the invoices that were made on these days. Linked ones are left out: a reminder's fee
+ * bills no visit. The label stands for a missing code: otherwise, such an act would look unbilled. With `actDays`, what
+ * was done on other days is left out, unless it is dated as it was billed.
  */
 export function loadInvoicedCodes(
   db: Database,
@@ -18,7 +18,8 @@ export function loadInvoicedCodes(
 ) {
   const invoices = db.all<{ patient_id: number; data: string; created_at: string }>`
     SELECT patient_id, data, created_at FROM invoices
-    WHERE patient_id IN ${sql.list(patientIds)} AND deleted_at IS NULL AND fully_deleted_at IS NULL
+    WHERE patient_id IN ${sql.list(patientIds)} AND parent_id IS NULL
+      AND deleted_at IS NULL AND fully_deleted_at IS NULL
       AND created_at >= ${startOfDay(first)} AND created_at < ${startOfDay(addDays(last, 1))}
     ORDER BY created_at, id`;
   const byPatient = new Map<number, IcsQueuePatient['invoicedCodes']>();

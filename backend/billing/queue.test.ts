@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
+import { blankCodeLine } from '#shared/billing/act-line.ts';
 import { addDays, localDay, utcMoment } from '#shared/dates.ts';
 import { insert } from '../core/database.ts';
 import { testOnlineBackend } from '../online/testing.ts';
 import { billingPractice, invoiceOf } from './testing.ts';
 
 test('a patient who is billed while he is being seen goes on to payment, unless he pays at a linked visit', async () => {
-  const { ask } = billingPractice();
+  const { ask, db } = billingPractice();
   await ask('choose-offline-agenda');
   const personId = (await ask('agenda-persons'))[0]!.id;
   const startDatetime = new Date().toISOString();
@@ -23,6 +24,12 @@ test('a patient who is billed while he is being seen goes on to payment, unless 
   const [billed, other, leaving] = [await book(1), await book(2), await book(1)];
   await book(1, { parentAppointmentId: leaving, status: 'approved' });
   await ask('add-facture-classique', { ...invoiceOf(['52.30']), requestKey: 'once' });
+  // A reminder's fee bills no visit.
+  db.run`UPDATE invoices SET patient_id = 2`;
+  await ask('add-or-update-child-invoice', {
+    parentInvoiceId: 1,
+    data: { ...blankCodeLine('1'), desc: 'Frais', tarif: '10' },
+  });
   const statuses = [billed, other, leaving].map(
     async (id) => (await ask('agenda-appointment', { id }))!.appointmentStatus,
   );
@@ -70,6 +77,24 @@ test('the queue names what a patient owes, by the open amount', async () => {
     [3, 1200],
   ]);
   expect(other!.unpaidInvoices).toEqual([]);
+});
+
+test.each([
+  ['an old invoice', -9, true, null],
+  ['today’s own invoice', 0, false, ['C1']],
+])('a reminder’s fee on %s bills no visit', async (_, days, toInvoice, invoicedCodes) => {
+  const { ask, db } = billingPractice();
+  const today = localDay();
+  const { invoiceId: parentInvoiceId } = await ask('add-facture-classique', invoiceOf(['52.30']));
+  db.run`UPDATE invoices SET created_at = ${`${addDays(today, days)} 10:00:00`}`;
+  const fee = { ...blankCodeLine('1'), desc: 'Frais de rappel', tarif: '10' };
+  await ask('add-or-update-child-invoice', { parentInvoiceId, data: fee });
+  const row = async () => (await ask('get-day-consultations-invoices', { day: today })).rows[0];
+  expect(await row()).toMatchObject({ toInvoice: false });
+  db.run`INSERT INTO consultation_data (patient_id, data, created_at) VALUES (1, '{}', ${`${today} 09:00:00`})`;
+  expect(await row()).toMatchObject({ toInvoice });
+  const [card] = await ask('queue-patient-summaries', { ids: [1] });
+  expect(card!.invoicedCodes?.map(({ code }) => code) ?? null).toEqual(invoicedCodes);
 });
 
 test('whether an earlier visit is billed is told without what was done on other days', async () => {

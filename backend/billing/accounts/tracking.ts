@@ -29,6 +29,8 @@ export interface InvoiceSummary {
   number: string | null;
   codes: string[];
   totalAmount: Cents;
+  /** Belongs to another invoice, such as a reminder's fee, and bills no visit. */
+  isLinked: boolean;
 }
 
 interface PatientSummary {
@@ -65,7 +67,8 @@ export function getDayOverview(db: Database, day: string, sessions: readonly Cou
     // A visit that is a session of a course is billed with the course.
     const standalone = seen.filter(({ id }) => !held.some(({ consultationId }) => consultationId === id));
     const isOpen = ({ memoId, privateInvoiceId }: CourseSession) => !memoId && !privateInvoiceId;
-    const written = billed.filter(({ kind }) => kind === 'invoice');
+    const ofVisits = billed.filter(({ isLinked }) => !isLinked);
+    const written = ofVisits.filter(({ kind }) => kind === 'invoice');
     return {
       patient,
       time: seen[0]?.time ?? begun?.time ?? (billed[0] ? printedMoment(billed[0].createdAt).slice(11) : ''),
@@ -84,7 +87,7 @@ export function getDayOverview(db: Database, day: string, sessions: readonly Cou
         (standalone.length
           ? written.every(isForOtherVisits)
           : // A refused direct payment or a pre-invoice waits for its invoice too.
-            billed.length > 0 && !written.length),
+            ofVisits.length > 0 && !written.length),
     };
   });
   const begunAt = ({ patient, time }: { patient: PatientSummary; time: string }) =>
@@ -132,9 +135,9 @@ const listBegunVisits = (db: Database, day: string) =>
   }));
 
 const summarised = [
-  ['invoice', historyKinds.invoice, sql`item.deleted_at IS NULL`],
-  ['pid_failed', historyKinds.failed, sql`item.deleted_at IS NULL`],
-  ['prefacture', historyKinds.preview, sql`1`],
+  ['invoice', historyKinds.invoice, sql`item.deleted_at IS NULL`, sql`item.parent_id IS NOT NULL`],
+  ['pid_failed', historyKinds.failed, sql`item.deleted_at IS NULL`, sql`0`],
+  ['prefacture', historyKinds.preview, sql`1`, sql`0`],
 ] as const;
 
 /** The latest first. An invoice belongs to a day if it was written then, or later for an act of that day. */
@@ -150,9 +153,9 @@ export function listInvoicesOfDayOrPatient(
       : sql`item.patient_id = ${selector.patientId}`;
   const numberOf = invoiceNumbers(db);
   return summarised
-    .flatMap(([kind, { selectWithData, from, isListed }, isLive]) =>
-      db.all<InvoiceHistoryRow & { invoice_id: number }>`
-        SELECT ${selectWithData} FROM ${from} LEFT JOIN patients ON patients.id = item.patient_id
+    .flatMap(([kind, { selectWithData, from, isListed }, isLive, isLinked]) =>
+      db.all<InvoiceHistoryRow & { invoice_id: number; isLinked: number }>`
+        SELECT ${selectWithData}, ${isLinked} AS isLinked FROM ${from} LEFT JOIN patients ON patients.id = item.patient_id
         WHERE ${which} AND ${isListed} AND ${isLive}`.map((row) => {
         const lines = readInvoiceData(row.invoice_data)?.lines ?? [];
         const written = parseMoment(row.invoice_created_at);
@@ -169,6 +172,7 @@ export function listInvoicesOfDayOrPatient(
           number: kind === 'invoice' ? numberOf(row) : null,
           codes: lines.flatMap(({ code, desc }) => code || desc || []),
           totalAmount: row.invoice_total_amount,
+          isLinked: !!row.isLinked,
         };
       }),
     )

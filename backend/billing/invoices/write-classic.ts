@@ -76,7 +76,7 @@ export function writeClassicInvoice(
   );
   if (repeated && !rewritten) return { invoiceId };
   announce('invoices', call.doctor);
-  moveBilledVisitOn(call, patientId);
+  if (!invoice.parentInvoiceId) moveBilledVisitOn(call, patientId);
   const { data, ...logged } = terms;
   logActivity(call, 'invoices', rewritten ? 'rewriteClassicInvoiceChoice' : actionOf(invoice, settlement), {
     invoiceId,
