@@ -5,6 +5,7 @@ import { difficultPractice } from '../../patients/testing-people.ts';
 import { surveyExport } from '../review/survey.ts';
 import { digestOfRecord } from '../run/known-records.ts';
 import { writeMediproSample } from '../sample/medipro.ts';
+import { writeTables } from '../sample/write-tables.ts';
 import type { ImportChoices, ImportRecord } from '../source.ts';
 import { structureReport } from '../structure-report.ts';
 import { everything, readExport, stage, temporaryFolder } from '../testing.ts';
@@ -83,6 +84,21 @@ test.each(['xlsx', 'csv', 'xml'] as const)('an export as %s gives each record on
     bankAccount: { bic: 'BCEELULL' },
     invoice: { totalAmount: 4930, paymentMethod: 'bank' },
   });
+});
+
+test.each(['xlsx', 'csv', 'xml'] as const)('an empty %s file counts as missing', async (form) => {
+  const folder = temporaryFolder();
+  const people = difficultPractice({ cards: 20 }).map(({ card, doctor }) => ({ card, doctor }));
+  const sample = writeMediproSample(folder, form, { doctors, people });
+  writeTables(folder, form, { compte: [], paiement: [] });
+  const staged = await stage(medipro, folder);
+  // Without its payments, a paid invoice looks open: somebody must know.
+  expect(medipro.problems(staged)).toContainEqual({ kind: 'missing-table', table: 'paiement', rows: 0 });
+  const persons = readExport(medipro, staged, choicesOfAll);
+  expect(persons.flatMap(({ invoices }) => invoices)).toHaveLength(sample.invoices);
+
+  writeTables(folder, form, { patient: [] });
+  expect(await medipro.recognise(folder)).toMatchObject({ missing: ['patient.id_patients'] });
 });
 
 test('an archive whose invoices don’t name their columns brings the rest, and shows their rows', async () => {

@@ -68,6 +68,8 @@ export async function writeStagedTable(
   table: SourceTable,
   report: Report = () => {},
 ): Promise<SourceProblem[]> {
+  // An empty file has no columns. It counts as missing, so that the user is told of a copy that failed.
+  if (!table.columns.length) return [];
   const name = freeName(db, table.name);
   const columns = distinct(table.columns);
   const list = sql.join(columns.map(quoted), ', ');
