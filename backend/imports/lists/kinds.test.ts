@@ -114,6 +114,21 @@ test('a CSV with the separator in its first line, a stray quotation mark, or num
   });
 });
 
+test.each([
+  ['Sexe', 'F M femme Homme', ['Madame', 'Monsieur', 'Madame', 'Monsieur']],
+  ['Anrede', 'Frau Herr', ['Madame', 'Monsieur']],
+  ['Civilité', 'Mme M. Dr', ['Madame', 'Monsieur', '']],
+  ['Titre', '1 2 0', ['Madame', 'Monsieur', '']],
+])('a spreadsheet’s column "%s" gives the titles of: %s', async (heading, written, titles) => {
+  const path = join(folder, 'titles.csv');
+  const header = ['Matricule', heading];
+  const rows = written.split(' ').map((title) => `1980010112345;${title}`);
+  writeFileSync(path, [header.join(';'), ...rows, '1980010112345;'].join('\r\n'));
+  const columns = guessColumns(listColumns.spreadsheet.fields, header);
+  const { persons } = await personLists.spreadsheet.read([{ name: path, path }], { columns, flags: {} });
+  expect(persons.map(({ title }) => title)).toEqual([...titles, '']);
+});
+
 test('Perfactive: several telephones, and the matricule in a comment', async () => {
   const path = join(folder, 'perfactive.csv');
   const header = 'Prénom;Nom;Genre;Date de naissance;GSM;Téléphone fixe;Pays;Commentaire';

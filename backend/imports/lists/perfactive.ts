@@ -4,7 +4,7 @@ import { plausibleDay } from '#shared/imports/values.ts';
 import type { ListOptions, PersonList } from './person-list.ts';
 import { personsOf } from './record-list.ts';
 import { readListTable, readMappedRows } from './tables.ts';
-import { numberOf, titleOf } from './values.ts';
+import { numberOf, titleOfGenre } from './values.ts';
 
 /** The list that Perfactive exports as text with semicolons. */
 export const perfactive: PersonList = {
@@ -44,8 +44,3 @@ export function perfactivePerson(
     ),
   };
 }
-
-const titleOfGenre = (genre: string): string => {
-  if (/^(f|femme|féminin)$/i.test(genre)) return 'Madame';
-  return /^(h|homme|masculin)$/i.test(genre) ? 'Monsieur' : titleOf(genre);
-};

@@ -3,7 +3,7 @@ import { emptyPerson, type ListPerson } from '#shared/imports/lists/person.ts';
 import type { ListOptions, PersonList } from './person-list.ts';
 import { personsOf } from './record-list.ts';
 import { readListTable, readMappedRows } from './tables.ts';
-import { filled, titleOf } from './values.ts';
+import { filled, titleOfGenre } from './values.ts';
 
 /** Any spreadsheet, whose columns the user names. */
 export const spreadsheet: PersonList = {
@@ -87,4 +87,4 @@ const countriesOfPrefixes: Readonly<Record<string, string>> = {
 
 /** Here "1" is a woman, and "2" a man. */
 const spreadsheetTitle = (written: string): string =>
-  ({ 1: 'Madame', 2: 'Monsieur' })[written] ?? titleOf(written);
+  ({ 1: 'Madame', 2: 'Monsieur' })[written] ?? titleOfGenre(written);

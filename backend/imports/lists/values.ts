@@ -16,6 +16,12 @@ export function titleOf(written: string | null = ''): string {
   return title === 'Madame' || title === 'Monsieur' ? title : '';
 }
 
+/** The same for a column in which some programs write the sex. */
+export const titleOfGenre = (genre: string): string => {
+  if (/^(f|femme|féminin|frau)$/i.test(genre)) return 'Madame';
+  return /^(h|homme|masculin|herr)$/i.test(genre) ? 'Monsieur' : titleOf(genre);
+};
+
 /** The texts that aren't empty. */
 export const filled = (...texts: (string | null | undefined)[]): string[] =>
   texts.flatMap((text) => text || []);
