@@ -1,11 +1,12 @@
 import { PARTIAL_RESULT_LABEL } from '#shared/tasks/default-settings.ts';
 import type { PracticeTaskSettings } from '#shared/tasks/settings.ts';
-import { type Database, sql } from '../../core/database.ts';
-import { moveFile } from '../../files/files.ts';
+import { nobody, type TaskAuthor } from '#shared/tasks/task.ts';
+import { type Database, type DoctorData, sql } from '../../core/database.ts';
+import { moveFile, readTaskSettings } from '../../files/files.ts';
 import { isLiveCard, taskPatientChangedByPerson } from '../../patients/patients.ts';
 import { setTaskPatient } from '../changes/patient.ts';
 import { listPeople } from '../people.ts';
-import { type ResultsRouting, resultInstruction, resultRecipient } from '../settings/routing.ts';
+import { type ResultsRouting, readRouting, resultInstruction, resultRecipient } from '../settings/routing.ts';
 import { type TaskChanges, type TaskFields, taskTime } from '../store/change-tasks.ts';
 import { placeOf, type TaskRow } from '../store/rows.ts';
 import type { Exam } from './exam.ts';
@@ -115,9 +116,32 @@ const toAi = (instruction: string | null, { settings }: Receiving): TaskFields |
 function assignment(db: Database, receiving: Receiving): TaskFields {
   const { routing, settings } = receiving;
   const instruction = resultInstruction(routing, settings);
-  if (instruction) return toAi(instruction.uuid, receiving)!;
+  return instruction ? toAi(instruction.uuid, receiving)! : toRecipient(db, routing);
+}
+
+function toRecipient(db: Database, routing: ResultsRouting): TaskFields {
   const person = resultRecipient(db, routing);
   return person ? { assignee_uuid: person.uuid, assignee_name: person.name, assigned_at: taskTime() } : {};
+}
+
+/** Gives a result or scan that somebody had to whoever gets the doctor's new ones. The AI reads none a second time. */
+export function assignAnew(
+  data: DoctorData,
+  { ai_state }: Pick<TaskRow, 'ai_state'>,
+  author: TaskAuthor,
+): TaskFields {
+  const { db } = data;
+  const receiving = { settings: readTaskSettings(data), routing: readRouting(db) };
+  const isRead = ai_state === 'done';
+  const given = isRead ? toRecipient(db, receiving.routing) : assignment(db, receiving);
+  // The AI would return it to whoever gave it.
+  const giver = given.assignee_ai ? nobody : author;
+  return {
+    ...{ assignee_uuid: null, assignee_name: null, assignee_ai: 0 },
+    ...(!isRead && { instruction_uuid: null, ai_state: null, ai_claimed_at: null }),
+    ...{ assigned_by_uuid: giver.uuid, assigned_by_name: giver.name },
+    ...given,
+  };
 }
 
 export function labelsOf({ isPartial, isImportant }: Exam, { settings, routing }: Receiving): string[] {

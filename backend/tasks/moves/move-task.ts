@@ -7,19 +7,21 @@ import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { enqueue } from '../../db/outbox.ts';
-import { copyDocuments, removeFiles } from '../../files/files.ts';
+import { copyDocuments, readTaskSettings, removeFiles } from '../../files/files.ts';
 import {
   isLiveCard,
   patientLabelOf,
   patientOriginOfTask,
   regiboxPersonOfFile,
 } from '../../patients/patients.ts';
-import { listUsers } from '../../users/users.ts';
+import { assignAnew } from '../arrivals/result-task.ts';
 import { takeBackNote } from '../changes/notes.ts';
+import { listPeople } from '../people.ts';
+import { readRouting, resultInstruction, resultRecipient } from '../settings/routing.ts';
 import { changeTasks, returnedToQueue, type TaskChanges, type TaskFields } from '../store/change-tasks.ts';
 import { listTaskRootFiles } from '../store/documents.ts';
 import { requireSettled } from '../store/moving.ts';
-import { filedPages, liveTaskRow, type TaskRow, taskTitle } from '../store/rows.ts';
+import { filedPages, isOpenDocument, liveTaskRow, type TaskRow, taskTitle } from '../store/rows.ts';
 import { findTaskOfExam, forgetMovedExam, type MovedExam, rememberMovedExam } from './moved-exams.ts';
 
 /** Somebody changed the task while its documents were being copied. */
@@ -84,7 +86,10 @@ async function copyTask(from: DoctorData, to: DoctorData, { uuid, toPatientId, a
       for (const { fileId } of attached)
         copies.set(fileId, insertCopy(fileId, { parentId: null, patientId: null }));
 
-      const fields = fieldsThere(to.db, task, patientId, copies);
+      const fields = {
+        ...fieldsThere(to.db, task, patientId, copies),
+        ...assignmentThere(from, to, task, author),
+      };
       // Without its document, the task is still called after it.
       if (task.file_id && !fields.file_id) fields.title = taskTitle(from.db, task);
       const moved = target ?? changes.insert(fields);
@@ -128,14 +133,13 @@ function sameExamThere(
   return findTaskOfExam(to.db, exam, { patientId, person: person === 'none' ? null : person });
 }
 
-/** Whom the task keeps there, and what only has a meaning here. */
+/** Leaves out what only has a meaning here. */
 function fieldsThere(
   db: Database,
   { id, change_no, comments_count, attachments_count, updated_at, ...task }: TaskRow,
   patientId: number | null,
   copies: ReadonlyMap<number, number>,
 ): TaskFields {
-  const isKnownThere = listUsers(db).some(({ practiceUserUuid }) => practiceUserUuid === task.assignee_uuid);
   const isRefTaken = db.value`SELECT 1 FROM tasks WHERE source = ${task.source} AND source_ref = ${task.source_ref}`;
   return {
     ...task,
@@ -143,10 +147,31 @@ function fieldsThere(
     file_id: (task.file_id && copies.get(task.file_id)) ?? null,
     consultation_id: null,
     consultation_text: null,
-    ...returnedToQueue(task),
-    ...(!isKnownThere && { assignee_uuid: null, assignee_name: null }),
     ...(isRefTaken === 1 && { source_ref: null }),
   };
+}
+
+/**
+ * Who has the task there. Whom somebody chose keeps it, if he works there too. A result or scan that nobody was chosen for
+ * goes where the colleague's new ones go: whoever sorts them here may be a user there, and never look for it.
+ */
+function assignmentThere(from: DoctorData, to: DoctorData, task: TaskRow, author: TaskAuthor): TaskFields {
+  const isKnownThere =
+    task.assignee_ai === 1 || listPeople(to.db).some(({ uuid }) => uuid === task.assignee_uuid);
+  if (isOpenDocument(task) && (!isKnownThere || getsNewResults(from, task)))
+    return assignAnew(to, task, author);
+  return { ...returnedToQueue(task), ...(!isKnownThere && { assignee_uuid: null, assignee_name: null }) };
+}
+
+/** Whether the task lies where this doctor's new results go. */
+function getsNewResults(
+  data: DoctorData,
+  { assignee_ai, assignee_uuid, instruction_uuid }: TaskRow,
+): boolean {
+  const routing = readRouting(data.db);
+  return assignee_ai
+    ? instruction_uuid === resultInstruction(routing, readTaskSettings(data))?.uuid
+    : assignee_uuid === resultRecipient(data.db, routing)?.uuid;
 }
 
 /** How later deliveries of the same exam are recognised, for the patient it was made for and for the one before. */

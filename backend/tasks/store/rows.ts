@@ -97,6 +97,10 @@ export const isVisible = sql`tasks.deleted_at IS NULL AND (tasks.patient_id IS N
   SELECT 1 FROM patients AS owner WHERE owner.id = tasks.patient_id AND owner.deleted_at IS NULL))`;
 export const isOpen = sql`tasks.done_at IS NULL AND ${isVisible}`;
 
+/** A result or a scan that somebody must still read. */
+export const isOpenDocument = ({ file_id, done_at }: Pick<TaskRow, 'file_id' | 'done_at'>): boolean =>
+  file_id !== null && done_at === null;
+
 export interface TaskReader {
   db: Database;
   doctor: DoctorCode;

@@ -6,7 +6,7 @@ import { notifyError } from '../../data/notifications.ts';
 import { makeRequest } from '../../data/operations.ts';
 import { bringPatient } from '../../patients/practice/same-person.tsx';
 import { notifyWithAction } from '../../ui/pages/notify-with-action.tsx';
-import { useMoveTask } from './move-task.ts';
+import { hasSameAssignee, useMoveTask } from './move-task.ts';
 import type { SectionProps } from './task-panel.tsx';
 
 /** Hands the task to another doctor of the practice, with its patient, whose card there is found or made first. */
@@ -22,14 +22,14 @@ export function DoctorMenu({ board, task, onOpen }: SectionProps) {
     const message = t('tasks.board.toastMovedToDoctor', 'La tâche est chez {{d}}.', { d });
     notifyWithAction([message, lost].filter(Boolean).join(' '), {
       label: t('tasks.board.undo', 'Annuler'),
-      run: () => takeBack(moved, lost !== '').catch(notifyError),
+      run: () => takeBack(moved).catch(notifyError),
     });
   }
-  async function takeBack({ uuid, doctorCode }: typeof task, wasLost: boolean) {
+  async function takeBack({ uuid, doctorCode }: typeof task) {
     const back = { uuid, toDoctor: from, toPatientId: patient?.id ?? null };
     const { task: here } = await makeRequest('move-task', back, doctorCode);
     const changes = [{ kind: 'assignee' as const, assignee: assigneeOf(task) }];
-    if (wasLost) await makeRequest('update-task', { uuid: here.uuid, changes }, from);
+    if (!hasSameAssignee(here, task)) await makeRequest('update-task', { uuid: here.uuid, changes }, from);
     onOpen(here);
   }
   return (

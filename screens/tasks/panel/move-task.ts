@@ -1,4 +1,7 @@
+import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
+import type { TaskRecord } from '#shared/tasks/task.ts';
+import { assigneeOf } from '#shared/tasks/task-changes.ts';
 import { useAction } from '../../data/operations.ts';
 import { commentDrafts } from '../data/comment-drafts.ts';
 import { personName } from '../names.ts';
@@ -13,20 +16,29 @@ export function useMoveTask({ task, onOpen }: Pick<SectionProps, 'task' | 'onOpe
   const move = useAction('move-task', { doctor: task.doctorCode, onError: () => {} });
   return {
     isMoving: move.isPending,
-    /** `lost` says that the person who had the task doesn't work there. */
+    /** `lost` says who has the task there, if it isn't whoever had it. */
     async moveTo(toDoctor: string, toPatientId: number | null) {
       await removals.finish(task.uuid);
       const { task: moved, leavesNote } = await move.mutateAsync({ uuid: task.uuid, toDoctor, toPatientId });
       commentDrafts.moveTo(moved, task);
       onOpen(moved);
       if (leavesNote) notifyNoteStays(t);
-      const isLost = !!task.assigneeUuid && moved.assigneeUuid !== task.assigneeUuid;
-      const lost = isLost
-        ? t('tasks.board.toastAssigneeLost', '{{who}} n’y travaille pas : elle n’est plus attribuée.', {
-            who: personName(task.assigneeName, t),
-          })
-        : '';
-      return { moved, lost };
+      return { moved, lost: hasSameAssignee(moved, task) ? '' : newAssigneeText(moved, task, t) };
     },
   };
+}
+
+export const hasSameAssignee = (one: TaskRecord, other: TaskRecord): boolean =>
+  JSON.stringify(assigneeOf(one)) === JSON.stringify(assigneeOf(other));
+
+function newAssigneeText(moved: TaskRecord, task: TaskRecord, t: TFunction): string {
+  if (moved.assigneeAi) return t('tasks.board.toastAssignedAiThere', 'L’IA s’en occupe d’abord.');
+  if (moved.assigneeUuid)
+    return t('tasks.board.toastAssignedThere', 'Elle y est attribuée à {{who}}.', {
+      who: personName(moved.assigneeName, t),
+    });
+  if (!task.assigneeUuid) return '';
+  return t('tasks.board.toastAssigneeLost', '{{who}} n’y travaille pas : elle n’est plus attribuée.', {
+    who: personName(task.assigneeName, t),
+  });
 }
