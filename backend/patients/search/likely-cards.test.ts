@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { addDays, localDay } from '#shared/dates.ts';
-import { isCheckedRealMatricule } from '#shared/patients/matricule.ts';
+import { isCheckedRealMatricule, withCheckDigits } from '#shared/patients/matricule.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
-import { writeCard } from '../cards/card.ts';
+import { type PatientCard, writeCard } from '../cards/card.ts';
 import { addPatient } from '../cards/registration.ts';
 import { findFirstVisitDates } from '../matching/first-visits.ts';
 import { jean } from '../testing.ts';
@@ -33,29 +33,43 @@ test('a person known by name and birth date is found, and told from those who co
   ]);
 });
 
-test('a waiting result is offered for namesakes with its number or without one, if they may be meant', () => {
+const daysOld = (days: number) => ({ noMatricule: true, birthDate: addDays(localDay(), -days) });
+const infant = daysOld(35);
+const ofInfant = withCheckDigits(`${infant.birthDate.replaceAll('-', '')}123`);
+const [mothers, anotherWomans] = [withCheckDigits('19740521123'), withCheckDigits('19810302123')];
+const his = withCheckDigits('19850714123');
+const bornThatDay = { noMatricule: true, birthDate: '1985-07-14' };
+const zeros = '0000000000000';
+
+/** The card in words, whom the result names, its number, the card, and under which number it has a result already. */
+type Waiting = [string, string, string, string, PatientCard, 'offered' | 'not offered', string?];
+// biome-ignore format: a table
+const waiting: Waiting[] = [
+  ['a newborn with results under its number', 'FERREIRA BEBE', mothers, 'Ferreira Bébé', infant, 'offered', mothers],
+  ['a newborn who shares its number', 'FERREIRA BEBE', mothers, 'Ferreira Bébé', infant, 'offered', `${mothers} bebe`],
+  ['a newborn of its number’s day', 'FERREIRA BEBE', ofInfant, 'Ferreira Bébé', infant, 'offered'],
+  ['a newborn whose card has its number', 'FERREIRA BEBE', mothers, 'Ferreira Bébé', { ...infant, noMatricule: false, matricule: mothers }, 'offered'],
+  ['a newborn without results', 'FERREIRA BEBE', mothers, 'Ferreira Bébé', infant, 'not offered'],
+  ['another mother’s newborn', 'FERREIRA BEBE', anotherWomans, 'Ferreira Bébé', infant, 'not offered', mothers],
+  ['a newborn, under zeros', 'FERREIRA BEBE', zeros, 'Ferreira Bébé', infant, 'not offered', mothers],
+  ['an infant, under his mother’s number', 'WEBER MIA', mothers, 'Weber Mia', infant, 'offered'],
+  ['an infant, under zeros', 'WEBER MIA', zeros, 'Weber Mia', infant, 'offered'],
+  ['an infant whose card has his own number', 'WEBER MIA', mothers, 'Weber Mia', { matricule: ofInfant }, 'not offered'],
+  ['a child', 'WEBER LOU', mothers, 'Weber Lou', daysOld(800), 'not offered'],
+  ['a card without a number', 'MULLER Marc', his, 'Müller Marc', bornThatDay, 'offered'],
+  ['a card that was made since', 'THILL JOSEPH', his, 'Thill Joseph', { matricule: his }, 'offered'],
+  ['another first name', 'THILL JOS', his, 'Thill Joseph', { matricule: his }, 'not offered'],
+  ['a father', 'THILL PAUL', his, 'Thill Paul', { ...bornThatDay, birthDate: '1955-03-12' }, 'not offered'],
+];
+test.each(waiting)('a waiting result and %s', (_, result, matricule, person, known, expected, filedUnder) => {
   const here = testPractice();
-  const daysAgo = (days: number) => ({ birthDate: addDays(localDay(), -days) });
-  const add = (surname: string, name: string, known: object) =>
-    addPatient(here, { surname, name, noMatricule: true, ...known });
-  const mia = add('Weber', 'Mia', daysAgo(35));
-  const marc = add('Müller', 'Marc', { birthDate: '1985-07-14' });
-  const joseph = add('Thill', 'Joseph', { matricule: jean.matricule, noMatricule: false });
-  add('Thill', 'Paul', { birthDate: '1955-03-12' });
-  add('Weber', 'Lou', daysAgo(800));
-  const offered = (surname: string, name: string) =>
-    findNamesakesOfResult(here.db, { surname, name, matricule: jean.matricule! });
-  // Under her mother's number, and under his own.
-  expect([offered('WEBER', 'MIA'), offered('MULLER', 'Marc')]).toEqual([[mia], [marc]]);
-  // His card was made after the result came.
-  expect(offered('THILL', 'JOSEPH')).toEqual([joseph]);
-  for (const [surname, name] of [
-    ['Thill', 'Jos'],
-    ['Thill', 'Paul'],
-    ['Thill', 'Bébé'],
-    ['Weber', 'Lou'],
-  ] as const)
-    expect([name, offered(surname, name)]).toEqual([name, []]);
+  const nameOf = (names: string) => ({ surname: names.split(' ')[0]!, name: names.split(' ')[1]! });
+  const id = addPatient(here, { ...nameOf(person), ...known });
+  if (filedUnder)
+    here.db.run`INSERT INTO files (source, patient_id, regibox_person)
+      VALUES ('regibox', ${id as number}, ${filedUnder})`;
+  const offered = findNamesakesOfResult(here.db, { ...nameOf(result), matricule });
+  expect(offered).toEqual(expected === 'offered' ? [id] : []);
 });
 
 test('the first visit is known for the practice and for the doctor apart', () => {

@@ -1,9 +1,10 @@
 import { addMonths, localDay } from '#shared/dates.ts';
 import { fullName } from '#shared/documents/people.ts';
+import { isNamedAsNewborn } from '#shared/labs/person.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { compareFirstNames, hasFamilyName, isSamePerson, type PersonName } from '#shared/patients/names.ts';
-import { personOf } from '#shared/patients/same-person.ts';
+import { birthDateOf, personOf } from '#shared/patients/same-person.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { cardColumns, cardOfMatricule, type PatientRow } from '../cards/card.ts';
 
@@ -42,17 +43,27 @@ export function findNamesakesOfResult(
   { matricule, ...names }: PersonName & { matricule: string },
 ): number[] {
   const today = localDay();
-  const born = birthDateFromMatricule(matricule);
+  const number = normalizeMatricule(matricule);
+  const born = birthDateFromMatricule(number);
+  const mayBeMeant = (card: PatientRow): boolean => {
+    const person = personOf(card);
+    if (!isSamePerson(names, person)) return false;
+    if (String(card.matricule) === number) return true;
+    if (shownIdentity(card).no_matricule === 0) return false;
+    // Many newborns are called "Bébé", and only the number tells whose this one is.
+    return birthDateOf(person) === born || !isNamedAsNewborn(names) || hasResultsUnder(db, card, number);
+  };
   const found = [
     ...(born ? findPatientsByBirthDate(db, born) : []),
     ...findPatientsByBirthDate(db, addMonths(today, -12), today),
-  ].filter(
-    (card) =>
-      (shownIdentity(card).no_matricule === 1 || String(card.matricule) === normalizeMatricule(matricule)) &&
-      isSamePerson(names, personOf(card)),
-  );
+  ].filter(mayBeMeant);
   return [...new Set(found.map(({ id }) => id))];
 }
+
+/** Where several people share the number, the results of some have a first name behind it. */
+const hasResultsUnder = (db: Database, { id }: PatientRow, number: string): boolean =>
+  db.value`SELECT 1 FROM files WHERE patient_id = ${id}
+    AND (regibox_person = ${number} OR regibox_person LIKE ${`${number} %`})` !== undefined;
 
 /** The doctor's cards of exactly this person; more than one when nothing tells them apart. */
 export function findPatientsByIdentity(db: Database, sought: Sought): PatientRow[] {
