@@ -168,6 +168,41 @@ test.each<[string, number | undefined, boolean, number?, number?]>([
   },
 );
 
+test.each<[string, number | undefined, number?]>([
+  ['N° 6852', 6852],
+  ['Nr. 6852', 6852],
+  ['Numéro 6852', 6852],
+  ['Weber Aloyse 6852', 6852],
+  ['6852 WEBER', 6852],
+  ['Weber Lina 6853', 6853],
+  ['Lina 6853', 6853],
+  // Lina's name with her father's number.
+  ['Lina 6852', undefined],
+  ['Jos n° 6855', undefined],
+  ['N° 6852', undefined, 4900],
+  ...[
+    ...['50 rue Haute', 'Weber Aloyse, 50 rue Haute', 'Weber 50 ans', 'Weber 24/12', 'Weber 6852 6853'],
+    'N° 6854',
+  ].map((communication): [string, undefined] => [communication, undefined]),
+])('"%s" on a transfer of Aloyse Weber ticks invoice %s', (communication, id, amountCents = 5000) => {
+  const weber = { surname: 'Weber', firstName: 'Aloyse', matricule: '1960022912345' };
+  const known = [
+    ...[24, 50, 6852].map((own) => candidate(own, weber)),
+    candidate(6853, { ...weber, firstName: 'Lina', matricule: '1990022912345' }),
+    candidate(6854, { ...weber, paidAt: '2026-03-20' }),
+    candidate(6855),
+  ];
+  const message = `Virement de WEBER Aloyse 50 rue Haute Communication : ${communication}`;
+  const transfer = { message, payerName: 'WEBER Aloyse 50 rue Haute', amountCents };
+  // Other programs send the bank's text alone.
+  for (const remittanceInfo of [communication, undefined]) {
+    const [match] = matchBankPayments([{ ...transfer, remittanceInfo }], known);
+    const isTicked = match!.isCertain && match!.invoice?.amountCents === amountCents;
+    expect(isTicked ? match!.invoice!.invoiceId : undefined).toBe(id);
+    expect(match!.alreadyPaid?.invoiceId).toBe(communication.includes('6854') ? 6854 : undefined);
+  }
+});
+
 test('a transfer that was recorded is known again in the next export, once, and cash stands for none', () => {
   const recorded = candidate(21, { paidAt: '2026-03-05', isPaidByBank: true });
   const others = [candidate(22, { paidAt: '2026-03-05' }), candidate(23, {})];

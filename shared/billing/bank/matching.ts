@@ -5,6 +5,7 @@ import { foldName } from '../../patients/names.ts';
 import { fold } from '../../text.ts';
 import type { PaymentPart } from '../payments.ts';
 import type { BankPayment } from './statement.ts';
+import { divided } from './transaction-text.ts';
 
 /** A part of an invoice, with what is or was owed of it. */
 export interface InvoiceDebt {
@@ -111,6 +112,12 @@ function proposalFor(transfer: Transfer, open: Index, paid: Index, explained: Se
     clues.runs.some((run) => !!matricule && run.startsWith(matricule)) ||
     [surname, maidenName].some((name) => clues.names.has(wordsOf(name).join('')));
 
+  // The payer's name doesn't count: the bank may write his address with it, and "50 rue Haute" is no invoice.
+  const isOnlyNamed = ({ surname, maidenName, firstName }: Candidate) => {
+    const names = wordsOf([surname, maidenName, firstName].join(' '));
+    return clues.besideNumber.every((word) => names.includes(word));
+  };
+
   const newborns = narrowed(
     clues.runs.flatMap((run) => ofNewbornAndDay([open, paid], run)),
     isNamed,
@@ -132,7 +139,8 @@ function proposalFor(transfer: Transfer, open: Index, paid: Index, explained: Se
     texts.push(...newborns.filter(({ paidAt }) => (paidAt ? paid : open) === index));
     const numbered = lookUp(index.byNumber, clues.announced);
     // A number alone may also be a year, a day or an amount.
-    numbered.push(...lookUp(index.byNumber, clues.alone).filter(hasAmount));
+    const alone = lookUp(index.byNumber, clues.alone).filter(isOnlyNamed);
+    numbered.push(...alone.filter(hasAmount));
     return best(texts.length ? texts : numbered.filter(isNamed));
   };
 
@@ -263,14 +271,19 @@ function withoutDates(text: string): string {
   return wordsOf(fold(text).replace(writtenDates, ' date ').replace(datesAndAmounts, ' date ')).join(' ');
 }
 
-function cluesOf({ message, payerName, remittanceInfo = message }: Transfer) {
+/** A text's only number, which may follow "N°", and the words around it. */
+const onlyNumber = /^(\D*?)(?:\b(?:n[or]?|num[a-z]+) ?)?0*(\d+)(\D*)$/;
+
+function cluesOf({ message, payerName, remittanceInfo = divided(message).remittanceInfo }: Transfer) {
   const plain = withoutDates(message);
+  const [, before = '', number, after = ''] = onlyNumber.exec(withoutDates(remittanceInfo)) ?? [];
   const runs = runsOf(wordsOf(message));
   return {
     runs,
     announced: /^\d+$/.test(plain) ? [plain] : [...plain.matchAll(announcement)].map((found) => found[1]!),
-    /** The number, if the payer wrote nothing else. */
-    alone: /^0*(\d+)$/.exec(withoutDates(remittanceInfo))?.slice(1) ?? [],
+    /** The number, if the payer wrote just one. Whose names the other words are, the invoice tells. */
+    alone: number ? [number] : [],
+    besideNumber: wordsOf(`${before} ${after}`),
     numbers: new Set(plain.match(/\b\d+\b/g)),
     names: new Set([...runsOf(wordsOf(payerName)), ...runs]),
   };

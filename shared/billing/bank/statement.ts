@@ -2,6 +2,7 @@ import Papa from 'papaparse';
 import { parseDateInput } from '../../dates.ts';
 import { type Cents, cents } from '../../money.ts';
 import { type Bank, banks } from './banks.ts';
+import { divided } from './transaction-text.ts';
 
 /** A credit line of a bank statement. */
 export interface BankPayment {
@@ -96,22 +97,4 @@ function readAmount(text: string): Cents {
     /^([+-]?)(\d{1,9}|\d{1,3}(?:[.,]\d{3}){1,2})(?:[.,](\d{1,2}))?([+-]?)$/.exec(plain) ?? [];
   if (!whole) return 0;
   return cents(`${before === '-' || after === '-' ? '-' : ''}${whole.replace(/\D/g, '')},${decimals}`);
-}
-
-const payerLabel =
-  /\b(?:donneur d.ordre|ordering party|auftraggeber|(?:virement|transfer) (?:de|from))\b\s*:?/i;
-const remittanceLabel = /\b(?:communication|remittance info(?:rmation)?|mitteilung|motif)\s*:/i;
-
-/** Finds the payer and the communication in a transaction text by their labels. */
-function divided(message: string) {
-  const after = (label: RegExp, next: RegExp) =>
-    message
-      .split(label)[1]
-      ?.split(next)[0]
-      ?.replace(/^[\s,/-]+|[\s,/-]+$/g, '');
-  return {
-    message,
-    payerName: after(payerLabel, remittanceLabel) ?? '',
-    remittanceInfo: after(remittanceLabel, payerLabel) ?? message,
-  };
 }
