@@ -37,7 +37,8 @@ const daysOld = (days: number) => ({ noMatricule: true, birthDate: addDays(local
 const infant = daysOld(35);
 const ofInfant = withCheckDigits(`${infant.birthDate.replaceAll('-', '')}123`);
 const [mothers, anotherWomans] = [withCheckDigits('19740521123'), withCheckDigits('19810302123')];
-const his = withCheckDigits('19850714123');
+const [his, anothers] = [withCheckDigits('19850714123'), withCheckDigits('19850714456')];
+const mistyped = his.replace(/123(\d\d)$/, '132$1');
 const bornThatDay = { noMatricule: true, birthDate: '1985-07-14' };
 const zeros = '0000000000000';
 
@@ -58,6 +59,9 @@ const waiting: Waiting[] = [
   ['a child', 'WEBER LOU', mothers, 'Weber Lou', daysOld(800), 'not offered'],
   ['a card without a number', 'MULLER Marc', his, 'Müller Marc', bornThatDay, 'offered'],
   ['a card that was made since', 'THILL JOSEPH', his, 'Thill Joseph', { matricule: his }, 'offered'],
+  ['a mistyped card', 'THILL NORBERT', his, 'Thill Norbert', { matricule: mistyped }, 'offered'],
+  ['a card whose number it mistypes', 'THILL NORBERT', mistyped, 'Thill Norbert', { matricule: his }, 'offered'],
+  ['a namesake born that day', 'THILL CLAUDE', his, 'Thill Claude', { matricule: anothers }, 'not offered'],
   ['another first name', 'THILL JOS', his, 'Thill Joseph', { matricule: his }, 'not offered'],
   ['a father', 'THILL PAUL', his, 'Thill Paul', { ...bornThatDay, birthDate: '1955-03-12' }, 'not offered'],
 ];

@@ -2,7 +2,7 @@ import { addMonths, localDay } from '#shared/dates.ts';
 import { fullName } from '#shared/documents/people.ts';
 import { isNamedAsNewborn } from '#shared/labs/person.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
-import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
+import { areOfTwoPeople, birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { compareFirstNames, hasFamilyName, isSamePerson, type PersonName } from '#shared/patients/names.ts';
 import { birthDateOf, personOf } from '#shared/patients/same-person.ts';
 import { type Database, sql } from '../../core/database.ts';
@@ -35,8 +35,8 @@ export function findPatientsByBirthDate(db: Database, day: string, until = day):
 }
 
 /**
- * The cards that a waiting result under this number may be for: one that was made after it came, or one without a number,
- * since nobody has entered it yet, or it is an infant's mother's.
+ * The cards that a waiting result under this number may be for: one that was made after it came, one whose number is
+ * mistyped or missing, and an infant's, since the number may be his mother's.
  */
 export function findNamesakesOfResult(
   db: Database,
@@ -48,10 +48,12 @@ export function findNamesakesOfResult(
   const mayBeMeant = (card: PatientRow): boolean => {
     const person = personOf(card);
     if (!isSamePerson(names, person)) return false;
-    if (String(card.matricule) === number) return true;
-    if (shownIdentity(card).no_matricule === 0) return false;
+    const theirs = String(card.matricule);
+    if (theirs === number) return true;
+    const isNumbered = shownIdentity(card).no_matricule === 0;
+    if (birthDateOf(person) === born) return !isNumbered || !areOfTwoPeople(theirs, number);
     // Many newborns are called "Bébé", and only the number tells whose this one is.
-    return birthDateOf(person) === born || !isNamedAsNewborn(names) || hasResultsUnder(db, card, number);
+    return !isNumbered && (!isNamedAsNewborn(names) || hasResultsUnder(db, card, number));
   };
   const found = [
     ...(born ? findPatientsByBirthDate(db, born) : []),
