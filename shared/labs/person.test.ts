@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { isNamedAsNewborn } from './person.ts';
+import { withCheckDigits } from '../patients/matricule.ts';
+import { isNamedAsNewborn, numberForCard } from './person.ts';
 
 test.each([
   ['Thill', 'Bébé', true],
@@ -9,4 +10,17 @@ test.each([
   ['Thill', 'Mia', false],
 ])('%s %s is named as a newborn: %s', (surname, name, isNewborn) => {
   expect(isNamedAsNewborn({ surname, name })).toBe(isNewborn);
+});
+
+const number = withCheckDigits('19850714123');
+test.each([
+  ['Claude', number, number],
+  // His mother's.
+  ['Bébé', number, ''],
+  // Written for somebody without a number.
+  ['Claudine', '0000000000000', ''],
+  ['Claudine', '9999999900012', ''],
+  ['Claudine', '1985071400001', ''],
+])('a new card for %s, by %s, begins with the number "%s"', (name, matricule, expected) => {
+  expect(numberForCard({ surname: 'Thill', name, matricule })).toBe(expected);
 });

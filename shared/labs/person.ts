@@ -1,5 +1,5 @@
 import { groupBy, groupsOf } from '../group-by.ts';
-import { isPlaceholder } from '../patients/matricule.ts';
+import { isGeneratedMatricule, isPlaceholder } from '../patients/matricule.ts';
 import { foldName, type PersonName, spellingsOf } from '../patients/names.ts';
 import { compareCards, type Person } from '../patients/same-person.ts';
 import type { LabReport } from './report.ts';
@@ -90,6 +90,12 @@ function isNewborn({ name, surname }: Person, other: Person): boolean {
 /** The number of "Bébé Anne" is his mother's. The last part of the surname is taken for the family name, also "Sohn". */
 export const isNamedAsNewborn = (person: PersonName): boolean =>
   isNewborn(person, { surname: foldName(person.surname).split(' ').at(-1) });
+
+/** The number with which a new card for a result's person begins. Empty unless it may be his own. */
+export function numberForCard({ matricule, ...names }: PersonName & { matricule: string }): string {
+  const isMadeUp = isPlaceholder(matricule) || isGeneratedMatricule(matricule);
+  return isMadeUp || isNamedAsNewborn(names) ? '' : matricule;
+}
 
 const NEWBORN =
   /\b(bebe|b ?b|baby|prematuree?|nouveau nee?|nne?|neugeb(orene[rs]?)?|saugling|enfant|kind|kand|fille|fils|garcon|tochter|sohn|mae?dchen|jumeau|jumelle|zwilling|j(?=\d))\d*\b/;

@@ -2,7 +2,7 @@ import { Button, Menu } from '@mantine/core';
 import { IconCheck, IconChevronDown, IconUserPlus } from '@tabler/icons-react';
 import { type ReactNode, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { isNamedAsNewborn } from '#shared/labs/person.ts';
+import { numberForCard } from '#shared/labs/person.ts';
 import type { LabSummary } from '#shared/tasks/task.ts';
 import { notifyError, notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { WindowDoctor } from '../../data/operations.ts';
@@ -45,9 +45,9 @@ export function useNewCard(
     <WindowDoctor key="form" value={at}>
       {form}
     </WindowDoctor>,
-    ({ surname, name, matricule }, doctorCode) => {
+    (who, doctorCode) => {
       setAt(doctorCode);
-      openForm({ values: { surname, name, ...(!isNamedAsNewborn({ surname, name }) && { matricule }) } });
+      openForm({ values: { surname: who.surname, name: who.name, matricule: numberForCard(who) } });
     },
   ];
 }
