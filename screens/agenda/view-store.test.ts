@@ -31,9 +31,9 @@ test('whoever a time is being chosen for is a colleague’s patient in another d
 test.each([
   ['day', '2026-12-24', '2026-12-24T08:00', '2026-12-27'],
   ['day', '2026-12-29', '2026-12-29T08:00', '2026-12-29'],
-  ['week', '2026-12-22', '2026-12-27T10:05', '2026-12-22'],
+  ['week', '2026-12-22', '2026-12-27T10:05', '2026-12-27'],
   ['week', '2026-12-16', '2026-12-14T08:00', '2026-12-27'],
-  ['month', '2026-12-02', '2026-12-27T10:05', '2026-12-02'],
+  ['month', '2026-12-02', '2026-12-27T10:05', '2026-12-27'],
   ['month', '2026-11-30', '2026-11-01T08:00', '2026-12-27'],
 ] as const)('a %s of %s proposes %s, and after another page the agenda is at %s', (view, day, slot, back) => {
   vi.useFakeTimers({ now: new Date('2026-12-27T10:02') });
@@ -44,6 +44,18 @@ test.each([
   expect(agenda.state.editing).toMatchObject({ startAt: new Date(slot).toISOString() });
   agenda.leavePast();
   expect(agenda.state.day).toBe(back);
+});
+
+test('the way back leads to the past day that was looked at, and after a night to today', () => {
+  vi.useFakeTimers({ now: new Date('2026-12-28T18:00') });
+  vi.stubGlobal('localStorage', { getItem: () => null });
+  const agenda = new AgendaView('test');
+  agenda.go('day', '2026-12-27');
+  agenda.leavePast(true);
+  expect(agenda.state.day).toBe('2026-12-27');
+  vi.setSystemTime(new Date('2026-12-29T08:00'));
+  agenda.leavePast(true);
+  expect(agenda.state.day).toBe('2026-12-29');
 });
 
 test('the small month comes back with the calendars, also when they were at today already', () => {

@@ -85,6 +85,8 @@ export const hasId = (person: CalendarPerson, id: number | null): boolean =>
 export class AgendaView extends Observable<ViewState> {
   /** The minute at the top of the time grid. It changes with every scroll, and nothing is drawn from it. */
   topMinute = 7.75 * 60;
+  /** The day of the last look at the agenda. */
+  #lastSeen = localDay();
 
   constructor(private readonly pinsKey: string) {
     super({
@@ -173,11 +175,17 @@ export class AgendaView extends Observable<ViewState> {
     return doctorCode in this.state.readOnly;
   }
 
-  /** After a look at days that have passed, shows today again. */
-  leavePast(): void {
+  /**
+   * After a look at days that have passed, shows today again; this week or month stays as it is. The way back to the
+   * agenda leads to the same day, unless a new one has begun since.
+   */
+  leavePast(isWayBack = false): void {
     const today = localDay();
-    const { queueDay } = this.state;
-    if (this.#period().last < today) this.update({ day: today });
+    const isSameDay = this.#lastSeen === today;
+    this.#lastSeen = today;
+    if (isWayBack && isSameDay) return;
+    const { day, queueDay } = this.state;
+    if (day < today) this.update({ day: today });
     if (queueDay && queueDay < today) this.update({ queueDay: null });
   }
 

@@ -7,6 +7,7 @@ import type { InvoiceStepState } from '#shared/billing/invoices/invoice-steps.ts
 import { SlotContent, Slots } from '../../shell/extensions.tsx';
 import { WorkspacePage } from '../../ui/pages/layouts.tsx';
 import { Loading } from '../../ui/pages/states.tsx';
+import { useToday } from '../../ui/today.ts';
 import type { ChosenPatient } from '../editor/editor-values.ts';
 import { calendarOverlays } from '../extension-points.ts';
 import { AgendaCalendar } from '../grid/agenda-calendar.tsx';
@@ -63,14 +64,13 @@ function useCalendarReturn(): void {
   }, [agenda, calendarReturn]);
 }
 
-/** "Agenda" on the rail shows today again after a look at a past day. A step back in the window's history doesn't. */
+/** "Agenda" on the rail shows today again after a look at a past day, and so does a window that stays open overnight. */
 function useReturnToToday(): void {
   const agenda = useAgendaView();
+  const today = useToday();
   const { key, state } = useLocation();
-  const isStepBack = useNavigationType() === 'POP';
-  useLayoutEffect(() => {
-    if (!isStepBack && !state?.calendarReturn) agenda.leavePast();
-  }, [agenda, key]);
+  const isWayBack = useNavigationType() === 'POP' || !!state?.calendarReturn;
+  useLayoutEffect(() => agenda.leavePast(isWayBack), [agenda, key, today]);
 }
 
 /** Opens the editor for the patient whose record led here, once. */
