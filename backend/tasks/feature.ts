@@ -10,6 +10,7 @@ import { attachmentOperations } from './attachments.ts';
 import { followNotices } from './changes/finish.ts';
 import { seedDemo } from './demo/demo.ts';
 import {
+  followDeparture,
   followDocument,
   followRemoval,
   joinTasksOfPatients,
@@ -22,7 +23,7 @@ import { finishMove } from './moves/move-task.ts';
 import { moveOperations } from './moves/operations.ts';
 import { markPages } from './moves/split-scan.ts';
 import { taskOperations } from './operations.ts';
-import { rewriteTaskUserUuid, unassignTasksOfUser } from './people.ts';
+import { rewriteTaskUserUuid } from './people.ts';
 import { followSettings } from './settings/follow-settings.ts';
 import { settingsOperations } from './settings/operations.ts';
 import { rewriteRecipient, sendResultsToDoctor } from './settings/routing.ts';
@@ -60,7 +61,7 @@ export const tasks = defineFeature({
   ],
   hooks: [
     onHook('user-added', (db, { doctor, person }) => sendResultsToDoctor({ db, doctor }, person)),
-    onHook('user-removed', (db, { doctor, person }) => unassignTasksOfUser({ db, doctor }, person)),
+    onHook('user-removed', (db, { doctor, person }) => followDeparture({ db, doctor }, person)),
     onHook('user-uuid-changed', (db, { doctor, from, to }) => {
       rewriteTaskUserUuid({ db, doctor }, from, to);
       rewriteRecipient({ db, doctor }, from, to);

@@ -3,13 +3,33 @@ import { type DoctorData, type Sql, sql } from '../core/database.ts';
 import { enqueue } from '../db/outbox.ts';
 import { type FileRow, getFileData } from '../files/files.ts';
 import { receiveSoon, repeatArrival } from './arrivals/arrivals.ts';
+import { assignAnew } from './arrivals/result-task.ts';
 import { moveTaskToPatient } from './changes/patient.ts';
+import { replaceRecipient } from './settings/routing.ts';
 import { changeTasks } from './store/change-tasks.ts';
 import { listTaskRootFiles, listTasksOfFileRoot } from './store/documents.ts';
 import { requireSettled } from './store/moving.ts';
-import type { TaskRow } from './store/rows.ts';
+import { isOpenDocument, type TaskRow } from './store/rows.ts';
 
-/* How tasks follow what happens to their patients, documents and notes elsewhere. */
+/* How tasks follow what happens to their people, patients, documents and notes elsewhere. */
+
+/**
+ * Somebody doesn't work with the doctor any more. His open results and scans go to whoever gets the new ones, as nobody
+ * looks for them; his other tasks wait for anybody.
+ */
+export function followDeparture(data: DoctorData, person: string): void {
+  replaceRecipient(data, person);
+  const tasks = data.db.all<TaskRow>`SELECT * FROM tasks
+    WHERE assignee_uuid = ${person} AND done_at IS NULL AND deleted_at IS NULL`;
+  if (!tasks.length) return;
+  changeTasks(data, nobody, (changes) => {
+    for (const task of tasks)
+      changes.update(
+        task,
+        isOpenDocument(task) ? assignAnew(data, task, nobody) : { assignee_uuid: null, assignee_name: null },
+      );
+  });
+}
 
 export const touchTasksOfPatient = (data: DoctorData, patientId: number): void =>
   touchTasks(data, sql`patient_id = ${patientId}`);

@@ -14,16 +14,6 @@ export const authorOf = ({ user, executor }: Pick<Call, 'user' | 'executor'>): T
     ? { kind: 'ai', uuid: null, name: null }
     : { kind: 'person', uuid: user?.userUuid ?? null, name: user?.userName ?? null };
 
-/** The open tasks of somebody who left the practice wait for anybody. */
-export function unassignTasksOfUser(data: DoctorData, person: string): void {
-  const tasks = data.db.all<TaskRow>`SELECT * FROM tasks
-    WHERE assignee_uuid = ${person} AND done_at IS NULL AND deleted_at IS NULL`;
-  if (!tasks.length) return;
-  changeTasks(data, { kind: 'person', uuid: null, name: null }, (changes) => {
-    for (const task of tasks) changes.update(task, { assignee_uuid: null, assignee_name: null });
-  });
-}
-
 const personColumns = ['assignee_uuid', 'assigned_by_uuid', 'created_by_uuid', 'done_by_uuid'] as const;
 
 /** One person got another id, at one doctor or at several. Tasks that are done follow without a word. */

@@ -43,6 +43,7 @@ export interface PracticeSignIn {
   userId: number;
   isAdmin: boolean;
   deniedPermissions: string[];
+  /** Those that wait for anybody once he leaves. His results and scans, which have a document, go to a colleague. */
   openTasks: number;
 }
 
@@ -224,6 +225,7 @@ export const isLeftToPractice = ({ archived, users }: PracticeDoctorEntry): bool
 function openTasksIn(db: Database): Map<string, number> {
   const rows = db.all<{ person: string; count: number }>`
     SELECT assignee_uuid AS person, count(*) AS count FROM tasks
-    WHERE assignee_uuid IS NOT NULL AND done_at IS NULL AND deleted_at IS NULL GROUP BY assignee_uuid`;
+    WHERE assignee_uuid IS NOT NULL AND file_id IS NULL AND done_at IS NULL AND deleted_at IS NULL
+    GROUP BY assignee_uuid`;
   return new Map(rows.map(({ person, count }) => [person, count]));
 }

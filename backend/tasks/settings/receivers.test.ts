@@ -4,7 +4,8 @@ import { DoctorCode } from '../../core/data/doctor-code.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { createDoctor } from '../../doctors/doctors.ts';
 import { storeDocument } from '../../files/files.ts';
-import { createPracticeUser } from '../../users/practice-users-changes.ts';
+import { getPracticeUsers } from '../../users/practice-users.ts';
+import { createPracticeUser, removePracticeSignIn } from '../../users/practice-users-changes.ts';
 import { listPeople } from '../people.ts';
 
 /** Dr Wagner and Dr Muller, with an administrator and a secretary who work for both, and a locum at Dr Wagner. */
@@ -30,7 +31,14 @@ async function practiceOfTwo() {
   );
   const personOf = (name: string | null) => (name ? { person: people.get(name)! } : null);
   return {
-    ...{ wagner, muller, ask, personOf },
+    ...{ wagner, muller, ask },
+    /** Returns how many tasks the question before names. */
+    async remove(name: string) {
+      const uuid = people.get(name)!;
+      const view = await getPracticeUsers(caller);
+      await removePracticeSignIn(caller, { doctor: wagner, uuid });
+      return view.people.find((person) => person.uuid === uuid)?.signIns[wagner]?.openTasks;
+    },
     sendResultsTo: (name: string, whose: keyof typeof ask) =>
       ask[whose]('set-results-routing', { recipient: { kind: 'person', uuid: people.get(name)! } }),
     /** A task of Dr Wagner that somebody has, or nobody. Without a kind, it is a scan. */
@@ -70,4 +78,20 @@ test('a result that is handed to a colleague goes where his new ones go, unless 
   // Also on its way back.
   const back = await ask.muller('move-task', { uuid, toDoctor: wagner });
   expect(back.task.assigneeName).toBe('Sophie Wagner');
+});
+
+test.each([
+  // Dr Wagner had her locum read them.
+  { recipient: 'Remplaçant', leaving: 'Remplaçant', heir: 'Sophie Wagner' },
+  { recipient: 'Léa', leaving: 'Remplaçant', heir: 'Léa' },
+  { recipient: 'Sophie Wagner', leaving: 'Sophie Wagner', heir: 'Anna' },
+])('when $leaving leaves, his results go to whoever gets the new ones: $heir', async (people) => {
+  const { ask, addTask, remove, sendResultsTo } = await practiceOfTwo();
+  const { recipient, leaving, heir } = people;
+  await sendResultsTo(recipient, 'wagner');
+  const tasks = [await addTask(leaving), await addTask(leaving, false)];
+  expect(await remove(leaving)).toBe(1);
+  expect((await ask.wagner('get-results-routing')).effective).toMatchObject({ name: heir });
+  const left = await Promise.all(tasks.map((uuid) => ask.wagner('get-task', { uuid })));
+  expect(left.map(({ assigneeName }) => assigneeName)).toEqual([heir, null]);
 });

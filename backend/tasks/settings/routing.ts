@@ -71,6 +71,13 @@ export function sendResultsToDoctor(data: DoctorData, person: string): void {
     writeRouting(data, { ...routing, recipient: { kind: 'person', uuid: person } });
 }
 
+/** Somebody whom the doctor's new results went to has left: the rule for those who remain decides anew. */
+export function replaceRecipient(data: DoctorData, gone: string): void {
+  const { recipient } = readRouting(data.db);
+  if (recipient?.kind !== 'person' || recipient.uuid !== gone) return;
+  for (const { uuid } of listPeople(data.db)) sendResultsToDoctor(data, uuid);
+}
+
 const TITLES = ['dr', 'dre', 'docteur', 'doctor', 'dokter', 'prof', 'med', 'dent'];
 
 /** The words of a name in each of its spellings, in any order and without titles: "Dr Mueller Sophie" is Sophie Müller. */
