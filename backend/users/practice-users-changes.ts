@@ -1,6 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, rmSync } from 'node:fs';
-import { adminDeniablePermissions, defaultDeniedPermissions, type Permission } from '#shared/permissions.ts';
+import {
+  adminDeniablePermissions,
+  allPermissions,
+  decidePermission,
+  defaultDeniedPermissions,
+  type Permission,
+} from '#shared/permissions.ts';
 import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { onHook, runHooks } from '../core/data/hooks.ts';
 import { returnMark } from '../core/data/installation.ts';
@@ -177,7 +183,8 @@ export function addPracticeSignIn(
     const person = personElsewhere(practice, uuid);
     // Accounts that were brought together from elsewhere may have given two people one password.
     if (entry.db.value`SELECT 1 FROM users WHERE password = ${person.password}`) refuse('password_in_use');
-    everywhere([entry], (at) => addPerson(at, person, defaultDeniedPermissions, at.me!.id));
+    const denied = deniedToNewcomer(practice, uuid);
+    everywhere([entry], (at) => addPerson(at, person, denied, at.me!.id));
     return {};
   });
 }
@@ -193,12 +200,22 @@ export function addFirstSignIn(
     const admin = administratorOf(practice);
     const person = admin.uuid === uuid ? null : personElsewhere(practice, uuid);
     if (person?.password === admin.password) refuse('password_in_use');
+    const denied = deniedToNewcomer(practice, uuid);
     everywhere([entry], (at) => {
       const by = addFirst(at, admin);
-      if (person) addPerson(at, person, defaultDeniedPermissions, by);
+      if (person) addPerson(at, person, denied, by);
     });
     return { remember: { password: admin.typed, doctors: [entry.doctor] } };
   });
+}
+
+/** What a newcomer is refused, and what the person is refused wherever he works: nobody was asked to give him that. */
+function deniedToNewcomer({ entries, active }: PracticeUsersScan, uuid: string): Permission[] {
+  const rowsIn = (where: PracticeDoctorEntry[]) => where.flatMap((entry) => rowOf(entry, uuid) ?? []);
+  const present = rowsIn(active);
+  const rows = present.length ? present : rowsIn(entries);
+  const refused = allPermissions.filter((key) => rows.every((row) => !decidePermission(key, row)));
+  return [...new Set([...defaultDeniedPermissions, ...refused])];
 }
 
 export function removePracticeSignIn(

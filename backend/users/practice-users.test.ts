@@ -7,6 +7,7 @@ import { databaseOf } from '../db/doctor-databases.ts';
 import { createDoctor, deleteDoctor } from '../doctors/doctors.ts';
 import { getPracticeUsers, readSignInLog } from './practice-users.ts';
 import {
+  addFirstSignIn,
   addPracticeSignIn,
   createPracticeUser,
   joinPracticeUsers,
@@ -173,6 +174,27 @@ test('a sign-in is given and taken; a new doctor gets the administrator of the p
   const fourth = DoctorCode.from('4');
   createDoctor(fourth, { title: 'Dr', name: 'Eva', surname: 'Roth' });
   expect(await findUserByPassword(databaseOf(fourth), 'anna')).toMatchObject({ isAdmin: true });
+});
+
+test('work for one more doctor brings no right that somebody is refused wherever he works', async () => {
+  const [roth, lux] = ['4', '5'].map(DoctorCode.from) as [DoctorCode, DoctorCode];
+  await create('Anna');
+  for (const doctor of [roth, lux]) createDoctor(doctor, { title: 'Dr', name: 'Eva', surname: doctor });
+  databaseOf(roth).run`DELETE FROM users`;
+  await create('Léa', [weber], ['patients.profile', 'settings.access']);
+  const uuid = await uuidOf('Léa');
+  const refusedAt = (doctor: DoctorCode) =>
+    listUsers(databaseOf(doctor)).find(({ practiceUserUuid }) => practiceUserUuid === uuid)
+      ?.deniedPermissions;
+
+  await addPracticeSignIn(anna, { uuid, doctor: klein });
+  await addFirstSignIn(anna, { uuid, doctor: roth });
+  for (const doctor of [klein, roth])
+    expect(refusedAt(doctor)).toEqual([...defaultDeniedPermissions, 'patients.profile', 'settings.access']);
+
+  await save(uuid, { rights: { [klein]: ['settings.access'] } });
+  await addPracticeSignIn(anna, { uuid, doctor: lux });
+  expect(refusedAt(lux)).toEqual([...defaultDeniedPermissions, 'settings.access']);
 });
 
 test('a doctor who returns has today’s people, with today’s passwords', async () => {
