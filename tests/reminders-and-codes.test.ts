@@ -127,9 +127,12 @@ test('a new index prices today’s acts and not yesterday’s, and a visit gets 
   await see('Indices enregistrés');
   await open('/invoices/invoice-step-1');
   await typeIn('input[aria-label=Patient]', 'thill\n');
-  await typeIn('[data-field=code]', 'c1\nk1\n');
+  await typeIn('[data-field=code]', 'c1\nk1');
   await page.waitForSelector('[data-row="1"] [data-field=number][value="27"]');
   await see('distance officielle');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[data-row="2"] [data-field=code]:focus');
+  await page.waitForSelector('[data-row="1"] [data-field=number][value="27"]');
   const price = '[data-row="0"] [data-field=tarif]';
   await page.waitForSelector(`${price}[value="70,00"]`);
   await page.locator('[data-row="0"] [data-field=dateOfService]').click({ count: 3 });

@@ -17,6 +17,7 @@ const codes: CnsCodeTable = {
   C1: { code: 'C1', desc: 'Consultation', coefficient: '10,00', nomenclatureNo: '90' },
   C2: { code: 'C2', desc: 'Consultation majorée', coefficient: '10,10', nomenclatureNo: '90' },
   FX1: { code: 'FX1', desc: 'Forfait', coefficient: '3', nomenclatureNo: '90', tarif: '25,5' },
+  K1: { code: 'K1', desc: 'Kilomètre', coefficient: '0,1', nomenclatureNo: '90' },
   DA1: { code: 'DA1', desc: 'Acte dentaire', coefficient: '2', nomenclatureNo: '92' },
   '3.06a': { code: '3.06a', desc: 'Petit rapport', coefficient: '76,00', nomenclatureNo: '0' },
   Cert: { code: 'Cert', desc: 'Certificat', coefficient: '12,5', nomenclatureNo: '0' },
@@ -103,6 +104,15 @@ test('a changed code drops the price, label and suffixes of the one before', () 
   });
   const own = { ...blankCodeLine('1'), code: 'AB', desc: 'Attestation', tarif: '20,00' };
   expect(changeLine(own, { code: 'ABC' }, pricing)).toMatchObject({ desc: 'Attestation', tarif: '20,00' });
+});
+
+test('a corrected code keeps its quantity, but kilometres never become as many consultations', () => {
+  const corrected = (code: string, number: string, next: string) =>
+    changeLine(typed({ code, number }), { code: next }, pricing);
+  expect(corrected('C1', '2', 'C2')).toMatchObject({ number: '2', tarif: '106,06' });
+  expect(corrected('K1', '20', 'C1')).toMatchObject({ number: '1', tarif: '52,50' });
+  // Left half-typed, and completed later.
+  expect(changeLine(corrected('K1', '20', 'C'), { code: 'C1' }, pricing).number).toBe('1');
 });
 
 test('whatever is added to a price can be taken away again without a cent lost', () => {

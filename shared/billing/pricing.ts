@@ -3,6 +3,7 @@ import { type CnsCodeLine, quantityOf, type TarifPath } from './act-line.ts';
 import { type CnsCodeTable, cnsTariff, findCnsCode, readDecimal } from './codes/cns-codes.ts';
 import { type CnsIndex, indexesAtDate } from './codes/cns-indexes.ts';
 import { suffixMultipliers, suffixSlots } from './codes/suffixes.ts';
+import { isKilometreCode } from './travel.ts';
 
 /** What the price of a line depends on besides the line. */
 export interface Pricing {
@@ -44,7 +45,9 @@ function withCode(line: CnsCodeLine, typed: string, pricing: Pricing): CnsCodeLi
   // Label and price that the user gave to a code of his own stay while he corrects that code.
   if (code === line.code.toUpperCase() || !inTable) return { ...line, code };
   const { tarifPath, baseTarif, is66Percent, isPlus66Percent, ...rest } = line;
-  const unpriced = { ...rest, desc: '', tarif: '' };
+  // Kilometres would bill as many consultations.
+  const number = isKilometreCode(line.code) && !isKilometreCode(code) ? '1' : line.number;
+  const unpriced = { ...rest, number, desc: '', tarif: '' };
   const indexValues = indexesAtDate(pricing.indexes, line.dateOfService);
   const priced = priceCnsCode(pricing.codes, code, indexValues, unpriced, suffixSlots([]));
   return priced.tarif ? withUnitTarif(priced, cents(priced.tarif), pricing, 'code') : priced;

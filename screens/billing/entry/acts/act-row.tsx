@@ -46,16 +46,19 @@ export const ActRow = memo((props: Props) => {
 
   const isBare = !columns.some(({ field }) => field === 'tarif');
 
-  const typeCode = (code: string) => {
+  const withCode = (current: CnsCodeLine, code: string) => {
+    // Its kilometres may have come since the code was typed.
+    if (current.code.toUpperCase() === code.trim().toUpperCase()) return current;
     const dated = { ...before.current, dateOfService: day() };
-    edit(line.uuid, () => (isFastText(code) ? { ...dated, code } : changeLine(dated, { code }, pricing)));
+    return isFastText(code) ? { ...dated, code } : changeLine(dated, { code }, pricing);
   };
+  const typeCode = (code: string) => edit(line.uuid, (current) => withCode(current, code));
   const takeCode = (text: string, isDone: boolean) => {
     const lines = isFastText(text) ? linesOfFastText(text, day(), pricing) : undefined;
     if (lines) edit(line.uuid, () => lines);
     else typeCode(text);
     if (!isDone) return;
-    const taken = lines ?? [{ code: text, number: line.number }];
+    const taken = lines ?? [withCode(line, text)];
     const travel = isBare ? -1 : taken.findIndex(awaitsDistance);
     if (travel < 0) goTo(row + taken.length, 'code');
     else goTo(row + travel, 'number');
