@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { joined } from '../documents/people.ts';
 import { euros, times } from '../money.ts';
-import { blankCodeLine, quantityOf } from './act-line.ts';
+import { blankCodeLine, type CnsCodeLine, quantityOf } from './act-line.ts';
 import { unbilledActs } from './estimates.ts';
 
 /** "3 DS1 16 O" is an act at 50 € each: how many, its code or else its label, the tooth and the face. */
@@ -17,6 +18,9 @@ const lines = (text: string) =>
     };
   });
 
+const shortly = (acts: readonly CnsCodeLine[]) =>
+  acts.map(({ number, code, desc, dent, face }) => joined(' ', number, code || desc, dent, face)).join(', ');
+
 test.each([
   ['1 DS1, 1 DS2 16', '1 DS1 26', '1 DS2 16'],
   ['3 DS1', '1 DS1', '2 DS1'],
@@ -27,7 +31,7 @@ test.each([
   // An act that was added on another tooth leaves the planned one.
   ['1 DS1 16', '1 DS1 26', '1 DS1 16'],
 ])('of %s, once %s is billed, %s waits', (planned, billed, waiting) => {
-  const told = unbilledActs(lines(planned), lines(billed)).map((line) => ({ ...line, uuid: '' }));
+  const told = unbilledActs(lines(planned), { fromIt: lines(billed) }).map((line) => ({ ...line, uuid: '' }));
   expect(told).toEqual(lines(waiting).map((line) => ({ ...line, uuid: '' })));
 });
 
@@ -43,10 +47,26 @@ test.each([
 ])('of %s, once %s was typed on another invoice, %s waits', (planned, typed, waiting) => {
   const [acts, price] = typed.split(' at ') as [string, string?];
   const bill = lines(acts).map((line) => ({ ...line, tarif: price ?? line.tarif }));
-  const left = unbilledActs(lines(planned), [], bill);
-  expect(
-    left.map(({ number, code, desc, dent }) => [number, code || desc, dent].join(' ').trim()).join(', '),
-  ).toBe(waiting);
+  expect(shortly(unbilledActs(lines(planned), { typed: bill }))).toBe(waiting);
+});
+
+test.each([
+  ['a variant’s crown', '1 DS1 36, 1 DS2', '1 DS1 36, 1 DS3', '1 DS1 36, 1 DS3', '1 DS2'],
+  ['at another price', '1 DS1 36', '1 DS1 36', '1 DS1 36 at 70', ''],
+  ['one of two dentures', '1 DS1', '1 DS1', '1 DS1', '1 DS1'],
+  ['a denture under another label', '1 Prothèse', '1 Prothèse', '1 Prothèses', '1 Prothèse'],
+  ['a denture that was added to a crown', '1 DS1', '1 DS2 36', '1 DS2 36, 1 DS1', ''],
+  ['a second denture that was added', '1 DS1', '1 DS1', '2 DS1', ''],
+  ['another denture that was added', '1 DS1', '1 DS2', '1 DS2, 1 DS1 at 70', '1 DS1'],
+  ['a filling on another face', '1 DS1 16 O', '1 DS1 16 M', '1 DS1 16 M', '1 DS1 16 O'],
+  ['a filling on another tooth', '1 DS1 16', '1 DS1 26', '1 DS1 26', '1 DS1 16'],
+  ['one of two posts', '2 DS1 16', '1 DS1 16', '1 DS1 16', '1 DS1 16'],
+])('%s: of %s, once another estimate of %s has billed %s, %s waits', (_, acts, planned, billed, waiting) => {
+  const [bill, price] = billed.split(' at ') as [string, string?];
+  const last = lines(bill).length - 1;
+  const priced = lines(bill).map((line, at) => (price && at === last ? { ...line, tarif: price } : line));
+  const fromOthers = [{ lines: priced, planned: lines(planned) }];
+  expect(shortly(unbilledActs(lines(acts), { fromOthers }))).toBe(waiting);
 });
 
 /**
@@ -84,6 +104,6 @@ test.each([
   // "LA" also stands in "BLANCHIMENT".
   ['1 La gouttière 250 €', '1 Blanchiment 250 €', '1 La gouttière'],
 ])('of %s, once %s is billed under a changed label or with a code, %s waits', (planned, billed, waiting) => {
-  const left = unbilledActs(named(planned), named(billed));
+  const left = unbilledActs(named(planned), { fromIt: named(billed) });
   expect(left.map(({ number, desc }) => `${number} ${desc}`).join(', ')).toBe(waiting);
 });

@@ -36,36 +36,68 @@ export function actNomenclatureTariff(line: CnsCodeLine, pricing: Pricing, day: 
   );
 }
 
+/** What was billed to a patient, for an estimate to tell what of it still waits. */
+export interface BilledActs {
+  /** By the invoices made from the estimate. */
+  fromIt?: CnsCodeLine[];
+  /** By invoices made from no estimate. */
+  typed?: CnsCodeLine[];
+  /** By each invoice made from his other estimates, with the acts that those plan. */
+  fromOthers?: { lines: CnsCodeLine[]; planned: CnsCodeLine[] }[];
+}
+
 /**
- * The acts of an estimate that aren't billed yet, neither by the invoices made from it nor by acts that were typed on
- * others. What is left of a line keeps its share of the price.
+ * The acts of an estimate that aren't billed yet. What is left of a line keeps its share of the price.
+ *
+ * Another estimate may be a variant, which has the same act on the same tooth. Without a tooth, each plans its own: there
+ * may be two dentures. Only what was added to its invoice by hand can be an act of this one.
  */
 export function unbilledActs(
   acts: readonly CnsCodeLine[],
-  billed: readonly CnsCodeLine[],
-  typed: readonly CnsCodeLine[] = [],
+  { fromIt = [], typed = [], fromOthers = [] }: BilledActs,
 ): CnsCodeLine[] {
-  const planned = acts.map((line) => ({ line, left: hundredths(line) }));
-  const settle = (lines: readonly CnsCodeLine[], comparisons: readonly Comparison[]) => {
-    const done = lines.map((line) => ({ line, left: hundredths(line) }));
-    for (const isSame of comparisons) {
-      for (const act of planned) {
-        for (const bill of done) {
-          if (!isSame(act.line, bill.line)) continue;
-          const quantity = Math.min(act.left, bill.left);
-          act.left -= quantity;
-          bill.left -= quantity;
-        }
+  const waiting = startOf(acts);
+  settle(waiting, startOf(fromIt), sameActs);
+  settle(waiting, startOf(typed), surelySameActs);
+  for (const { lines, planned } of fromOthers) {
+    settle(waiting, startOf(lines.filter(hasTooth)), surelySameActs.slice(0, 1));
+    const billed = startOf(lines);
+    settle(startOf(planned), billed, sameActs);
+    const added = restOf(billed).filter((line) => !hasTooth(line));
+    settle(waiting, startOf(added), surelySameActs);
+  }
+  return restOf(waiting);
+}
+
+/** An act, and how many hundredths of it are left to be matched. */
+interface Matched {
+  line: CnsCodeLine;
+  left: number;
+}
+
+const startOf = (lines: readonly CnsCodeLine[]): Matched[] =>
+  lines.map((line) => ({ line, left: hundredths(line) }));
+
+const restOf = (matched: readonly Matched[]): CnsCodeLine[] =>
+  matched.filter(({ left }) => left > 0).map(({ line, left }) => partOf(line, left));
+
+/** Takes from both sides what is the same. */
+function settle(planned: readonly Matched[], billed: readonly Matched[], comparisons: readonly Comparison[]) {
+  for (const isSame of comparisons) {
+    for (const act of planned) {
+      for (const bill of billed) {
+        if (!isSame(act.line, bill.line)) continue;
+        const quantity = Math.min(act.left, bill.left);
+        act.left -= quantity;
+        bill.left -= quantity;
       }
     }
-  };
-  settle(billed, sameActs);
-  settle(typed, surelySameActs);
-  return planned.filter(({ left }) => left > 0).map(({ line, left }) => partOf(line, left));
+  }
 }
 
 const plain = (text: string) => fold(text.trim());
 const nameOf = ({ code, desc }: CnsCodeLine) => plain(code) || plain(desc);
+const hasTooth = ({ dent }: CnsCodeLine) => !!plain(dent);
 
 type Comparison = (act: CnsCodeLine, bill: CnsCodeLine) => boolean;
 
@@ -104,7 +136,7 @@ const sameActs = withSameName.flatMap((hasName) =>
 const surelySameActs = onSameTooth.slice(0, 2).map(
   (isOnTooth): Comparison =>
     (act, bill) =>
-      nameOf(act) === nameOf(bill) && isOnTooth(act, bill) && (!!plain(act.dent) || costsSame(act, bill)),
+      nameOf(act) === nameOf(bill) && isOnTooth(act, bill) && (hasTooth(act) || costsSame(act, bill)),
 );
 
 const labelHas = ({ desc }: CnsCodeLine, words: string) => !!words && plain(desc).includes(words);

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { chartBuckets } from '#shared/billing/accounts/dashboard.ts';
-import { blankCodeLine } from '#shared/billing/act-line.ts';
+import { blankCodeLine, type CnsCodeLine } from '#shared/billing/act-line.ts';
 import { customInvoiceDefaults } from '#shared/billing/invoices/custom-invoices.ts';
 import { readInvoiceData, writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { localDay } from '#shared/dates.ts';
@@ -290,11 +290,40 @@ test('an act of an estimate that was typed on another invoice is offered again o
   expect(await offered()).toEqual([undefined, undefined]);
   await ask('mark-invoices-as-deleted', { ids: [typed] });
   expect(await offered()).toEqual(['DA52', undefined]);
+});
 
-  // What was billed from one estimate leaves the other as it is.
-  await ask('add-estimation', plan);
-  await bill(inlay, id);
-  expect((await offered())[1]).toBe('DB10,DA52');
+test('of two variants, what one has billed since isn’t offered by the other, as long as the invoice is there', async () => {
+  const { db, ask } = billingPractice();
+  const act = (code: string, tarif: string, dent = '') => ({ ...blankCodeLine('1'), code, dent, tarif });
+  const plan = async (...codesCNS: CnsCodeLine[]) =>
+    (await ask('add-estimation', { patientId: 1, codesCNS })).result.lastInsertRowId;
+  const denture = act('DP10', '800,00');
+  const first = await plan(act('DB10', '900,00', '36'), act('DA52', '1200,00'), denture);
+  const second = await plan(act('DB10', '850,00', '36'), act('DB34', '300,00'), denture);
+  const bill = async (estimationId: number, ...added: CnsCodeLine[]) => {
+    const planned = readInvoiceData(
+      (await ask('get-estimation', { id: estimationId }))!.unbilled_data,
+    )!.lines;
+    const data = writeClassicData([...planned, ...added]);
+    return (await ask('add-facture-classique', { ...invoiceOf([]), data, estimationId })).invoiceId;
+  };
+  /** What the history and the record offer. */
+  const offered = async () => {
+    const inHistory = (await ask('get-estimation', { id: first }))!.unbilled_data;
+    const [inRecord] = await ask('get-not-converted-estimations', { patientId: 1 });
+    return [inHistory, inRecord?.invoice_data].map((data) =>
+      (readInvoiceData(data)?.lines ?? []).map(({ code }) => code).join(),
+    );
+  };
+  const all = 'DB10,DA52,DP10';
+  const invoiceId = await bill(second, act('DA52', '1200,00'));
+  expect(await offered()).toEqual(['DP10', 'DP10']);
+  db.run`UPDATE invoices SET created_at = '2020-01-01 10:00:00'`;
+  expect(await offered()).toEqual([all, all]);
+  db.run`UPDATE invoices SET created_at = datetime('now')`;
+  await ask('mark-invoices-as-deleted', { ids: [invoiceId] });
+  // The other one waits again, too, and is the newer.
+  expect((await offered())[0]).toBe(all);
 });
 
 test('two people change one estimate: remarks and accident keep both, and acts are never written over others', async () => {

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
-import { unbilledActs } from '#shared/billing/estimates.ts';
+import { type BilledActs, unbilledActs } from '#shared/billing/estimates.ts';
 import { readInvoiceData, writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { sourcesOf } from '#shared/billing/line-sources.ts';
 import { asArray, parseJson } from '#shared/json.ts';
-import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
+import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
 import { latestInvoiceOfEstimate } from '../history/history-kinds.ts';
@@ -64,30 +64,33 @@ export const latestInvoiceOf = (db: Database, id: number): number =>
   0;
 
 /**
- * Its acts that still wait to be billed, as JSON. Null if there are none. Those that were typed on an invoice made from
- * no estimate are billed too.
+ * Its acts that still wait to be billed, as JSON. Null if there are none. Since it was made, some may have been billed
+ * without it: typed on another invoice, or as part of another estimate.
  */
 export function unbilledDataOf(db: Database, id: number): string | null {
-  const estimate = db.get<{ patient_id: number; created_at: string; data: string }>`
-    SELECT patient_id, created_at, data FROM dent_estimations WHERE id = ${id}`!;
-  const madeFrom = (which: Sql) =>
-    db.all<{ ids: string | null }>`
-      SELECT converted_to_invoice_id AS ids FROM dent_estimations
-      WHERE ${which}`.flatMap(({ ids }) => asArray(parseJson(ids)) as number[]);
   const linesOf = (stored: string) => readInvoiceData(stored)?.lines ?? [];
-  const billedBy = (which: Sql) =>
-    db.all<{ data: string }>`
-      SELECT data FROM invoices
-      WHERE ${which} AND deleted_at IS NULL AND fully_deleted_at IS NULL`.flatMap(({ data }) =>
-      linesOf(data),
-    );
-  const isPatient = sql`patient_id = ${estimate.patient_id}`;
-  const rest = unbilledActs(
-    linesOf(estimate.data),
-    billedBy(sql`id IN ${sql.list(madeFrom(sql`id = ${id}`))}`),
-    billedBy(sql`${isPatient} AND created_at >= ${estimate.created_at}
-      AND id NOT IN ${sql.list(madeFrom(isPatient))}`),
-  );
+  const patientId = db.value<number>`SELECT patient_id FROM dent_estimations WHERE id = ${id}`!;
+  const estimates = db.all<{ id: number; created_at: string; data: string; madeInvoices: string | null }>`
+    SELECT id, created_at, data, converted_to_invoice_id AS madeInvoices FROM dent_estimations
+    WHERE patient_id = ${patientId}`.map(({ madeInvoices, data, ...estimate }) => ({
+    ...estimate,
+    lines: linesOf(data),
+    invoiceIds: asArray(parseJson(madeInvoices)) as number[],
+  }));
+  const estimate = estimates.find((each) => each.id === id)!;
+  const billed: Required<BilledActs> = { fromIt: [], typed: [], fromOthers: [] };
+  for (const invoice of db.all<{ id: number; data: string }>`
+    SELECT id, data FROM invoices
+    WHERE (id IN ${sql.list(estimate.invoiceIds)}
+        OR patient_id = ${patientId} AND created_at >= ${estimate.created_at})
+      AND deleted_at IS NULL AND fully_deleted_at IS NULL`) {
+    const lines = linesOf(invoice.data);
+    const madeFrom = estimates.filter(({ invoiceIds }) => invoiceIds.includes(invoice.id));
+    if (madeFrom.includes(estimate)) billed.fromIt.push(...lines);
+    else if (!madeFrom.length) billed.typed.push(...lines);
+    else billed.fromOthers.push({ lines, planned: madeFrom.flatMap(({ lines }) => lines) });
+  }
+  const rest = unbilledActs(estimate.lines, billed);
   return rest.length ? JSON.stringify(rest) : null;
 }
 
