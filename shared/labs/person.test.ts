@@ -8,6 +8,8 @@ test.each([
   ['Bébé Thill', 'Anne', true],
   ['Sohn', 'Anne', false],
   ['Thill', 'Mia', false],
+  ['N’Diaye', 'N’Deye', false],
+  ['Sharma', 'Prem', false],
 ])('%s %s is named as a newborn: %s', (surname, name, isNewborn) => {
   expect(isNamedAsNewborn({ surname, name })).toBe(isNewborn);
 });

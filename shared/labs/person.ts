@@ -84,7 +84,9 @@ export function isOneHolder(one: Person, other: Person): boolean {
 function isNewborn({ name, surname }: Person, other: Person): boolean {
   const families = foldName(`${other.surname ?? ''} ${other.maidenName ?? ''}`).split(' ');
   const own = foldName(surname).split(' ');
-  return NEWBORN.test([...own.filter((word) => !families.includes(word)), foldName(name)].join(' '));
+  const others = own.filter((word) => !families.includes(word)).join(' ');
+  // One by one: joined, "N'Diaye N'Deye" would read "n n".
+  return [others, foldName(name)].some((part) => NEWBORN.test(part));
 }
 
 /** The number of "Bébé Anne" is his mother's. The last part of the surname is taken for the family name, also "Sohn". */
@@ -98,7 +100,7 @@ export function numberForCard({ matricule, ...names }: PersonName & { matricule:
 }
 
 const NEWBORN =
-  /\b(bebe|b ?b|baby|prematuree?|nouveau nee?|nne?|neugeb(orene[rs]?)?|saugling|enfant|kind|kand|fille|fils|garcon|tochter|sohn|mae?dchen|jumeau|jumelle|zwilling|j(?=\d))\d*\b/;
+  /\b(bebe|b ?b|baby|newborn|prema(turee?)?|prem(?= [a-z])|(nouveau|nv) nee?|nne?|n n|neugeb(orene[rs]?)?|saugling|enf(ant)?|kind|kand|fille|fils|garcon|tochter|sohn|mae?dchen|jumeau|jumelle|zwilling|j(?=\d))\d*\b/;
 
 function holds(one: string, other: string): boolean {
   const [some, more] = [one.split(' '), other.split(' ')].sort((a, b) => a.length - b.length) as [

@@ -49,6 +49,8 @@ const rows: Row[] = [
   ['Thill, Anne', bornOn('1958-07-14'), 'Thill, Anne', bornOn(born), 'different', 'his', null, 'new'],
   ['Thill, Anne', madeUp('1985071400001'), 'Thill, Anne', madeUp('1985071400002'), 'same', 'his', null, 'same'],
   ['KOZLOWSKI, MALGORZATA', numbered, 'Kozłowski, Małgorzata', numbered, 'same', 'his', 'filed', 'same'],
+  ["DIAYE, N'DEYE", numbered, "N'Diaye, N'Deye", numbered, 'same', 'his', 'filed', 'same'],
+  ['SHARMA, PREM', numbered, 'Sharma, Prem', numbered, 'same', 'his', 'filed', 'same'],
   ['KOZLOWSKI, PAWEL', bornOn(born), 'Kozłowski, Paweł', bornOn(born), 'same', 'his', null, 'same'],
   // Two people: twins, newborns and their mothers, father and son.
   ['Thill, Lou', otherNumber, 'Thill, Léa', numbered, 'different', 'stranger', null, 'new'],
@@ -62,6 +64,11 @@ const rows: Row[] = [
   ['Thill, B.B. Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
   ['Thill, Prématurée Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
   ['Thill, Fille de Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
+  ['Thill, N.N. Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
+  ['Thill, Prém. Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
+  ['Thill, NV-NE Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
+  ['Thill, Newborn Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
+  ['Thill, Enf. Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
   ['Thill, Jean', bornOn('1987-11-02'), 'Thill, Jean', bornOn('1955-03-12'), 'different', 'stranger', null, 'new'],
 ];
 
