@@ -3,7 +3,7 @@ import type { PageContext } from '#shared/documents/pages/context.ts';
 import { dateText } from '#shared/documents/pages/values.ts';
 import { addressLines, doctorName, fullName, joined, type PrintedPatient } from '#shared/documents/people.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
-import type { FixedDataMembers, PatientFile } from '#shared/records/aggregate.ts';
+import type { PatientAggregateFixedData, PatientFile } from '#shared/records/aggregate.ts';
 import { chronicLineTexts } from '#shared/records/chronic-lists.ts';
 import {
   type Consultation,
@@ -61,8 +61,9 @@ export function personalBlocks(patient: PrintedPatient & { email?: string | null
   return orNoData(rows.length ? [{ type: 'table', variant: 'keyValue', columns: [42, 58], rows }] : []);
 }
 
+/** The record leaves the practice, so no colleague is named. */
 export function fixedDataBlocks(
-  { fixedData, chronicTreatmentLists }: FixedDataMembers,
+  { fixedData, chronicTreatmentLists, notesElsewhere }: PatientAggregateFixedData,
   typeId: number,
 ): DocxBlock[] {
   const bullet = (text: string) => paragraph(text, { bullet: true });
@@ -76,6 +77,12 @@ export function fixedDataBlocks(
         : []),
       ...chronicLineTexts(lines).map(bullet),
     ]),
+    ...(notesElsewhere.some(({ typeIds }) => typeIds?.includes(typeId))
+      ? [note('D’autres données sont notées chez un confrère du cabinet.')]
+      : []),
+    ...(notesElsewhere.some(({ typeIds }) => !typeIds)
+      ? [note('Les données d’un confrère du cabinet n’ont pas pu être lues.')]
+      : []),
   ]);
 }
 

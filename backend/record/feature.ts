@@ -12,6 +12,7 @@ import { chronicListOperations } from './fixed-data/chronic-list-operations.ts';
 import { fixedDataOperations } from './fixed-data/fixed-data-operations.ts';
 import { findKeepers, fixedDataSeenBy } from './fixed-data/home.ts';
 import { fetchTexts, joinTexts, passAllTextsOn, passTextsOn } from './fixed-data/keepers.ts';
+import './fixed-data/tell-colleagues.ts';
 import { aggregateOperations } from './history/aggregate-operations.ts';
 import { memoOperations } from './memos.ts';
 import { recordTables } from './patient-tables.ts';
@@ -55,8 +56,8 @@ declare module '../core/events.ts' {
   interface Changes {
     /** Anything in a patient's history: consultations, memos, documents, files. */
     record: { patientId: number };
-    /** A patient's fixed texts or chronic treatment lists. */
-    fixedData: { patientId: number };
+    /** A patient's fixed texts or chronic treatment lists, here or on a colleague's card of the same person. */
+    fixedData: { patientId: number; isColleagues?: true };
     /** The types of consultation texts and of fixed data. */
     recordTypes: undefined;
     consultationTemplates: undefined;

@@ -414,6 +414,33 @@ test('a locum without access to the colleague who noted the allergies first read
   });
 });
 
+test.each<[string, own: string, theirs: string, lines: string[] | null, typeIds: number[]]>([
+  ['a list', '', '', ['Xarelto 20 mg'], [2]],
+  ['another text and a list', 'Latex', 'Sulfamides', ['Xarelto 20 mg'], [3, 2]],
+  ['another text', 'Latex', 'Sulfamides', null, [3]],
+  ['the same text', 'Latex', 'Latex ', null, []],
+  ['a text that is shown as the doctor’s own', '', 'Sulfamides', null, []],
+  ['a list without lines', 'Latex', '', [], []],
+])('a record tells that a colleague notes %s, but not what', async (_, text, theirs, lines, typeIds) => {
+  const [own, colleague] = [withPatient(), withColleague()];
+  const { patientId } = own;
+  if (text) saveFixedDataWithConflicts(own, patientId, allergy(text));
+  if (theirs) saveFixedDataWithConflicts(colleague, 40, allergy(theirs));
+  const changes: unknown[] = [];
+  onTestFinished(onChange((change) => changes.push(change)) as () => void);
+  const listId =
+    lines && (await colleague.ask('create-chronic-treatment-list', { patientId: 40, texts: lines }));
+  // A workstation that knows this doctor alone hears of it, too.
+  if (lines) expect(changes).toContainEqual(expect.objectContaining({ doctor: own.doctor }));
+  const read = async () => (await own.ask('get-patient-aggregate-fixed-data', { patientId })).notesElsewhere;
+  const origin = { doctorCode: colleague.doctor, doctorName: 'Dr Médecin 20000002' };
+  expect(await read()).toEqual(typeIds.length ? [{ ...origin, typeIds }] : []);
+
+  if (!listId) return;
+  await colleague.ask('delete-chronic-treatment-list', { id: listId });
+  expect((await read()).flatMap((notes) => notes.typeIds)).toEqual(typeIds.filter((id) => id !== 2));
+});
+
 test('allergies at a colleague are read while his database takes in an import, and are never empty because it is away', async () => {
   const [{ ask, db, patientId }, colleague] = [withPatient(), withColleague()];
   await colleague.ask('save-fixed-data-by-patient-id', { patientId: 40, data: allergy('Latex') });
@@ -434,6 +461,7 @@ test('allergies at a colleague are read while his database takes in an import, a
   vi.spyOn(console, 'error').mockImplementation(() => {});
   expect(await ask('get-patient-aggregate-fixed-data', { patientId })).toMatchObject({
     fixedData: [],
+    notesElsewhere: [{ doctorCode: colleague.doctor, typeIds: null }],
     failed: ['fixedData', 'fixedDataHistoryTypeIds'],
   });
   await expect(save()).rejects.toThrow('database_missing');

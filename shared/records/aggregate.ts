@@ -49,6 +49,7 @@ export interface PatientAggregateFixedData extends FixedDataMembers {
   fixedDataHomeDoctorCode: string | null;
   /** The types whose texts aren't at that home, but with the doctor himself. */
   keptFixedDataTypeIds: number[];
+  notesElsewhere: NotesElsewhere[];
   /** The members that could not be read. */
   failed: (keyof FixedDataMembers)[];
 }
@@ -100,6 +101,15 @@ export interface PatientFile {
 export interface Origin {
   doctorCode: string;
   doctorName: string;
+}
+
+/**
+ * A colleague on the same computer who notes more about the patient than his fixed data say here. An empty field would
+ * claim that nobody does. What he notes stays with him.
+ */
+export interface NotesElsewhere extends Origin {
+  /** Under which of the doctor's own types, or null if nobody knows, since the colleague's database can't be read. */
+  typeIds: number[] | null;
 }
 
 export interface OfColleagues<Data> {

@@ -27,9 +27,15 @@ export async function readPatientRecordForAi(
     { colleaguesOnly: true },
   );
   const nameOf = (doctor: DoctorCode) => getDoctorName(doctor)?.trim() || doctor;
+  const asked = [...answers, ...failed].map(({ doctor }): string => doctor);
+  // This workstation may not know everybody who notes something about the patient.
+  const unknown = own.notesElsewhere.filter(({ doctorCode }) => !asked.includes(doctorCode));
   return {
     parts: [own, ...answers.flatMap(({ answer }) => answer ?? [])],
-    notReached: failed.map(({ doctor }) => nameOf(doctor)),
+    notReached: [
+      ...failed.map(({ doctor }) => nameOf(doctor)),
+      ...unknown.map(({ doctorName }) => doctorName),
+    ],
   };
 }
 

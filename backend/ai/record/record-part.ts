@@ -1,5 +1,5 @@
 import { asArray, asObject, parseJson } from '#shared/json.ts';
-import type { PatientAggregateFixedData } from '#shared/records/aggregate.ts';
+import type { NotesElsewhere, PatientAggregateFixedData } from '#shared/records/aggregate.ts';
 import { chronicLineTexts } from '#shared/records/chronic-lists.ts';
 import { type Draft, prescriptionDraftTypes } from '#shared/records/consultations.ts';
 import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
@@ -34,6 +34,7 @@ export interface DoctorRecordPart {
   /** The doctor of the practice who keeps the patient's fixed data. */
   fixedDataHome: string | null;
   fixedData: { type: string; text: string }[];
+  notesElsewhere: NotesElsewhere[];
   drafts: { field: string; text: string }[];
   /** Newest first, as many as fit. */
   items: RecordItem[];
@@ -81,6 +82,7 @@ export const readRecordPart = operation('POST ai/record-part', {
       },
       fixedDataHome: fixed.fixedDataHomeDoctorCode,
       fixedData: fixedDataOf(fixed),
+      notesElsewhere: fixed.notesElsewhere,
       drafts: draftsOf(fixed),
       ...(await takeItems(listUnreadItems(call, history), since, before)),
       failed: [...history.failed, ...fixed.failed],

@@ -1,7 +1,6 @@
 import { z } from 'zod';
 import type { FixedDataSaveItem, FixedDataSaveResult } from '#shared/records/fixed-data.ts';
 import * as field from '../../core/calls/fields.ts';
-import { announce } from '../../core/events.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { runWrite } from '../../db/hold-writes.ts';
@@ -58,13 +57,10 @@ const writeAtHome = <Result>(
   ownId: number,
   write: (home: FixedDataHome) => Result,
 ): Promise<Result> =>
-  runWrite({ name: 'PUT fixed-data', doctor: findFixedDataHome(call, ownId).doctor }, async () => {
+  runWrite({ name: 'PUT fixed-data', doctor: findFixedDataHome(call, ownId).doctor }, async () =>
     // The import may have moved the texts.
-    const written = write(findFixedDataHome(call, ownId));
-    // A workstation that knows this doctor alone hears of no change at the colleague.
-    announce('fixedData', call.doctor, { patientId: ownId });
-    return written;
-  });
+    write(findFixedDataHome(call, ownId)),
+  );
 
 async function saveAtHome(
   call: Call,

@@ -1,15 +1,12 @@
-import type { OfColleagues, Origin } from '#shared/records/aggregate.ts';
+import type { OfColleagues } from '#shared/records/aggregate.ts';
 import * as field from '../../core/calls/fields.ts';
-import type { DoctorCode } from '../../core/data/doctor-code.ts';
-import { getDoctorName } from '../../core/data/installation.ts';
 import { type Call, type Operation, operation } from '../../core/operation.ts';
 import { askWorker } from '../../core/processes/worker.ts';
 import { isAccessRefusal } from '../../core/refusal.ts';
-import { getDatabase } from '../../db/doctor-databases.ts';
-import { doctorDisplayName } from '../../db/doctor-name.ts';
 import { listChronicTreatmentLists } from '../fixed-data/chronic-lists.ts';
 import { listFixedData } from '../fixed-data/fixed-data.ts';
 import { byMatricule, byPatient, invalidPatient } from '../inputs.ts';
+import { originOf } from '../origin.ts';
 import { doubtfulPatientIds, identityOf, patientIdsOf } from '../patient-store.ts';
 import { getPatientAggregateFixedData, getPatientAggregateHistory } from './aggregate.ts';
 import type { textTasks } from './texts.worker.ts';
@@ -146,10 +143,4 @@ export async function askColleagues<Answer>(
       .map(({ doctor, code }) => ({ ...originOf(doctor), code })),
     isRestricted: failed.some(isAccessRefusal),
   };
-}
-
-function originOf(doctor: DoctorCode): Origin {
-  const db = getDatabase(doctor);
-  const name = (db && doctorDisplayName(db)) ?? getDoctorName(doctor);
-  return { doctorCode: doctor, doctorName: name?.trim() || doctor };
 }

@@ -17,6 +17,7 @@ import { listDrafts } from '../consultations/drafts.ts';
 import { hasChronicListVersions, listChronicTreatmentLists } from '../fixed-data/chronic-lists.ts';
 import { getFixedDataTypes } from '../fixed-data/fixed-data.ts';
 import { type FixedDataHome, findFixedDataHome } from '../fixed-data/home.ts';
+import { findNotesElsewhere } from '../fixed-data/notes-elsewhere.ts';
 import { listSharedFixedData, sharedTypesWithHistory, typesKeptHere } from '../fixed-data/own-types.ts';
 import { memos } from '../memos.ts';
 import { patientStore } from '../patient-store.ts';
@@ -126,6 +127,7 @@ export function getPatientAggregateFixedData(
     ...members,
     fixedDataHomeDoctorCode: found?.doctor ?? null,
     keptFixedDataTypeIds: found ? typesKeptHere(own, found) : [],
+    notesElsewhere: findNotesElsewhere(own, members),
   };
 }
 

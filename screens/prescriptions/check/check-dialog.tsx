@@ -5,8 +5,10 @@ import { useTranslation } from 'react-i18next';
 import { type BreastFeeding, drugCheckRef, keyOfRef } from '#shared/prescriptions/check.ts';
 import { blockOf, namedBlocks } from '#shared/prescriptions/prescription.ts';
 import type { MedicationBlock } from '#shared/records/chronic-lists.ts';
+import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
+import { useNotesElsewhere } from '../../record/fixed-data/notes-elsewhere.tsx';
 import { ReadFailure } from '../../record/page/read-failure.tsx';
 import { useColleaguesFixedData } from '../../record/store/colleagues.ts';
 import { useRecordData } from '../../record/store/record.ts';
@@ -189,6 +191,7 @@ export function VidalCheckModal({ patientId, blocks, onClose }: Props) {
 function useChronicLines(patientId: number) {
   const own = useRecordData(patientId);
   const others = useColleaguesFixedData(patientId);
+  const elsewhere = useNotesElsewhere(patientId, CHRONIC_TREATMENT_TYPE);
   const linesOf = (
     holder: typeof own.data | NonNullable<typeof others.data>['colleagues'][number],
     isColleagues: boolean,
@@ -207,7 +210,7 @@ function useChronicLines(patientId: number) {
       others.data?.failed.length
     ),
     /** Colleagues may hold more, whose records the person can't open. */
-    isRestricted: !!others.data?.isRestricted,
+    isRestricted: !!others.data?.isRestricted || elsewhere.length > 0,
     retry: () => Promise.all([own.refetch(), others.refetch()]),
   };
 }

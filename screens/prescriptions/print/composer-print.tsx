@@ -50,7 +50,7 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
   // The default is for prescriptions: the letter's dialog has no box to take the weight out again.
   const withWeight = chosenWeight ?? (hadWeight || (!!addsWeight && !isLetter));
 
-  const typed = withText && context ? fill(textOf({ textLines }), context).trimEnd() : '';
+  const typed = withText && context ? fill(textOf({ textLines }), context, isLetter).trimEnd() : '';
   // The store returns lines trimmed, and the first print must look like every later one.
   const text = joined('\n\n', trimLines(typed), withWeight && latestWeight ? `Poids : ${latestWeight}` : '');
 

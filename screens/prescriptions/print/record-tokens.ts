@@ -4,13 +4,14 @@ import { joined } from '#shared/documents/people.ts';
 import { fillPrescriptionFreeText } from '#shared/prescriptions/free-text.ts';
 import { chronicLineTexts } from '#shared/records/chronic-lists.ts';
 import { parseConsultationData } from '#shared/records/consultations.ts';
-import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
+import { ALLERGIES_TYPE, CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
 import { parseMeasurements } from '#shared/records/measures.ts';
 import { fillTemplateFields } from '#shared/records/template-fields.ts';
+import { useColleagueGroups } from '../../record/store/colleagues.ts';
 import { useOwnHistory } from '../../record/store/history.ts';
 import { useRecordData, useRecordStore } from '../../record/store/record.ts';
 
-const [CURRENT_PROBLEMS_TYPE, ALLERGIES_TYPE] = [1, 3];
+const CURRENT_PROBLEMS_TYPE = 1;
 
 /** What a text can take from the open record. It is filled before it is stored, so a reprint reads the same. */
 export function useRecordTokens(patientId: number) {
@@ -22,10 +23,21 @@ export function useRecordTokens(patientId: number) {
     .sort((one, other) => (other.created_at ?? '').localeCompare(one.created_at ?? ''));
   const current = visit.state.texts;
   const measuresType = types.find(({ is_health_parameters }) => is_health_parameters)?.id ?? 0;
-  const treatments = [
-    fixed.field(CHRONIC_TREATMENT_TYPE).text,
-    ...lists.flatMap(({ lines }) => chronicLineTexts(lines)),
-  ];
+  const colleagues = {
+    [CURRENT_PROBLEMS_TYPE]: useColleagueGroups(patientId, CURRENT_PROBLEMS_TYPE),
+    [CHRONIC_TREATMENT_TYPE]: useColleagueGroups(patientId, CHRONIC_TREATMENT_TYPE),
+    [ALLERGIES_TYPE]: useColleagueGroups(patientId, ALLERGIES_TYPE),
+  };
+  const linesOf = (some: typeof lists) => some.flatMap(({ lines }) => chronicLineTexts(lines));
+  /** A letter also tells what the colleagues note. A prescription would order their medicines. */
+  function notesOf(typeId: keyof typeof colleagues, isLetter: boolean): string {
+    const own = [fixed.field(typeId).text, ...(typeId === CHRONIC_TREATMENT_TYPE ? linesOf(lists) : [])];
+    const theirs = colleagues[typeId].flatMap(({ entries, lists }) => [
+      ...entries.map(({ text }) => text),
+      ...linesOf(lists),
+    ]);
+    return (isLetter ? [...new Set([...own, ...theirs])] : own).filter(Boolean).join('\n');
+  }
   const visits: { created_at: string | null; texts: Readonly<Record<number, string>> }[] = [
     { created_at: localDay(), texts: current },
     ...past,
@@ -39,11 +51,11 @@ export function useRecordTokens(patientId: number) {
     .find(({ kilos }) => kilos);
   return {
     latestWeight: latestWeight && joined(' ', `${latestWeight.kilos} kg`, latestWeight.day),
-    fill: (text: string, context: PageContext) =>
+    fill: (text: string, context: PageContext, isLetter: boolean) =>
       fillPrescriptionFreeText(fillTemplateFields(text, context.patient, { types, current, past }), context, {
-        currentProblems: fixed.field(CURRENT_PROBLEMS_TYPE).text,
-        chronicTreatments: treatments.filter(Boolean).join('\n'),
-        allergies: fixed.field(ALLERGIES_TYPE).text,
+        currentProblems: notesOf(CURRENT_PROBLEMS_TYPE, isLetter),
+        chronicTreatments: notesOf(CHRONIC_TREATMENT_TYPE, isLetter),
+        allergies: notesOf(ALLERGIES_TYPE, isLetter),
       }),
   };
 }

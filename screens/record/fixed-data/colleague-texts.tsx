@@ -17,6 +17,7 @@ import { useRecordData } from '../store/record.ts';
 import { ChronicListCards } from './chronic-list-card.tsx';
 import { ChronicTreatmentListModal } from './chronic-list-modal.tsx';
 import classes from './fixed-data.module.css';
+import { NotesElsewhereLines, useNotesElsewhere } from './notes-elsewhere.tsx';
 import { openFixedDataConflictsDialog } from './save-dialogs.tsx';
 
 /** The `otherFixedData` block: only what the colleagues wrote for one type. */
@@ -25,8 +26,9 @@ export function OtherDoctorsFixedDataList({ patientId, item }: BlockProps) {
   const type = fixedDataTypeOf(item, useRecordData(patientId).data?.fixedDataTypes ?? []);
   const groups = useColleagueGroups(patientId, type?.id ?? 0).filter(({ entries }) => entries.length > 0);
   const { data, error } = useColleaguesFixedData(patientId);
+  const elsewhere = useNotesElsewhere(patientId, type?.id ?? 0);
   if (!type) return null;
-  const isComplete = !error && data?.failed.length === 0 && !data.isRestricted;
+  const isComplete = !error && data?.failed.length === 0 && !data.isRestricted && !elsewhere.length;
   return (
     <Block
       title={t('otherFixedData.title', '{{name}} (confrères)', { name: type.name })}
@@ -37,6 +39,7 @@ export function OtherDoctorsFixedDataList({ patientId, item }: BlockProps) {
         type={type}
         groups={groups.map((group) => ({ ...group, lists: [] }))}
       />
+      <NotesElsewhereLines notes={elsewhere} />
       {groups.length === 0 && isComplete && (
         <Text c="dimmed">{t('otherFixedData.empty', 'Aucune donnée des autres médecins')}</Text>
       )}

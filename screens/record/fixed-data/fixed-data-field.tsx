@@ -26,6 +26,7 @@ import { ChronicTreatmentListModal } from './chronic-list-modal.tsx';
 import { ColleagueTexts } from './colleague-texts.tsx';
 import classes from './fixed-data.module.css';
 import { FixedDataHistoryModal } from './history-modal.tsx';
+import { NotesElsewhereLines, useNotesElsewhere } from './notes-elsewhere.tsx';
 import { saveErrorText } from './save-dialogs.tsx';
 
 /** The `fixedData` block. A text that couldn't be read gets no field: an empty one would say "no allergies". */
@@ -120,6 +121,7 @@ function FixedDataField(props: BlockProps & { type: FixedDataType; record: Patie
           />
         )}
         <ColleagueTexts patientId={patientId} type={type} groups={colleagues} />
+        <NotesElsewhereLines notes={useNotesElsewhere(patientId, type.id)} />
         <div
           className={classes.editor}
           data-above-lists={lists.length > 0 || undefined}
