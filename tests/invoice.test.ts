@@ -190,18 +190,26 @@ test('a visit that is finished the next morning is billed under its own day, and
   await page.locator('td button[aria-label="Nouvelle facture"]').click();
   await see('Déjà facturé depuis le 30/05/2026');
 
-  // Pre-invoices that were left when their visits were billed.
+  // Pre-invoices that were left when their visits were billed, after one of the day before.
   for (const [patient, day] of [
     [50, '2026-05-31'],
     [1, localDay()],
   ] as const) {
-    const act = { code: 'C1', tarif: '51,95', dateOfService: day };
-    db.run`INSERT INTO invoices_preview (doctor_id, patient_id, created_at, data, total_amount)
-      VALUES (1, ${patient}, ${`${day} 00:00:01`}, ${JSON.stringify([act])}, 5195)`;
-    await open('/invoices/history');
-    await page.locator('main ::-p-text(Préfacture)').click();
-    await page.locator('aside button ::-p-text(Facturer)').click();
-    await see(`Déjà facturé depuis le ${printedDay(day)}`);
+    for (const actDay of [addDays(day, -1), day]) {
+      const act = { code: 'C1', tarif: '51,95', dateOfService: actDay };
+      db.run`INSERT INTO invoices_preview (doctor_id, patient_id, created_at, data, total_amount)
+        VALUES (1, ${patient}, ${`${actDay} 00:00:01`}, ${JSON.stringify([act])}, 5195)`;
+      await open('/invoices/history');
+      await page.locator('main ::-p-text(Préfacture)').click();
+      await page.locator('aside button ::-p-text(Facturer)').click();
+      if (actDay === day) break;
+      await page.locator('button ::-p-text(Passer au paiement)').click();
+      await confirm('Espèces');
+      await see('Terminer sans imprimer');
+    }
+    const warning = await see(`Déjà facturé depuis le ${printedDay(day)}`);
+    // Not "C1 ×2".
+    expect(await warning!.evaluate(({ textContent }) => textContent)).toMatch(/C1$/);
     await page.locator('button[aria-label="Retirer cet acte"]').click();
   }
   db.close();
