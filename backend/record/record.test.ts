@@ -398,7 +398,11 @@ test('a locum without access to the colleague who noted the allergies first read
     await expect(ask('save-fixed-data-by-patient-id', edit)).rejects.toThrow('permission_denied');
   await expect(secretary('get-fixed-data-by-patient-id', { patientId })).rejects.toThrow('permission_denied');
 
+  const changes: unknown[] = [];
+  onTestFinished(onChange((change) => changes.push(change)) as () => void);
   expect(await locum('save-fixed-data-by-patient-id', edit)).toMatchObject({ conflicts: [] });
+  // A window that knows this doctor alone.
+  expect(changes).toContainEqual({ kind: 'fixedData', doctor: own.doctor, scope: { patientId } });
   expect(await ai('get-fixed-data-by-patient-id', { patientId })).toMatchObject([{ text: 'Latex, iode' }]);
   const [former] = await locum('get-fixed-data-history', { patientId });
   await locum('restore-fixed-data', { historyId: former!.id, patientId, typeId: 3 });
