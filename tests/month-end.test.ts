@@ -50,9 +50,8 @@ async function print(): Promise<string> {
 
 test('a bank statement and a CNS statement are settled, and dashboard and report show the same money', async () => {
   const file = join(application.data, 'extrait.csv');
-  const credits = ['Facture 1 Muller;50,00', 'Facture 1 Muller;50,00', 'Merci;30,00'].map(
-    (rest) => `${printedDay(localDay())};;;${rest}`,
-  );
+  const transfer = 'Virement de MULLER Élise Communication : 1;50,00';
+  const credits = [transfer, transfer, 'Merci;30,00'].map((rest) => `${printedDay(localDay())};;;${rest}`);
   writeFileSync(file, ['Date;Value date;Type;Description;Amount', ...credits].join('\n'));
   await page.locator('[aria-label="Rapprochement bancaire"]').click();
   await (await page.waitForSelector('input[type=file]'))!.uploadFile(file);

@@ -26,7 +26,6 @@ export const bankOperations = {
       payments: listOf(
         z.object({
           message: shortText,
-          remittanceInfo: shortText.optional(),
           payerName: shortText,
           amountCents: amount,
           day: day.nullish(),

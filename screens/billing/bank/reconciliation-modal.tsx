@@ -55,7 +55,6 @@ export function BankReconciliationModal({ opened, onClose }: { opened: boolean; 
       setBank(statement.bank);
       const payments = statement.payments.map((payment) => ({
         message: payment.message.slice(0, 1000),
-        remittanceInfo: payment.remittanceInfo.slice(0, 1000),
         payerName: payment.payerName.slice(0, 1000),
         amountCents: payment.amountCents,
         day: bookingDay(payment),

@@ -158,7 +158,6 @@ test.each<[string, number | undefined, boolean, number?, number?]>([
     ];
     const transfer = {
       message: `Virement de THILL Jos Communication : ${communication}`,
-      remittanceInfo: communication,
       payerName: 'THILL Jos',
       amountCents,
     };
@@ -180,10 +179,11 @@ test.each<[string, number | undefined, number?]>([
   ['Lina 6852', undefined],
   ['Jos n° 6855', undefined],
   ['N° 6852', undefined, 4900],
-  ...[
-    ...['50 rue Haute', 'Weber Aloyse, 50 rue Haute', 'Weber 50 ans', 'Weber 24/12', 'Weber 6852 6853'],
-    'N° 6854',
-  ].map((communication): [string, undefined] => [communication, undefined]),
+  // It is paid.
+  ['N° 6854', undefined],
+  ...['50 rue Haute', 'Weber Aloyse, 50 rue Haute', 'Weber 50 ans', 'Weber 24/12', 'Weber 6852 6853'].map(
+    (communication): [string, undefined] => [communication, undefined],
+  ),
 ])('"%s" on a transfer of Aloyse Weber ticks invoice %s', (communication, id, amountCents = 5000) => {
   const weber = { surname: 'Weber', firstName: 'Aloyse', matricule: '1960022912345' };
   const known = [
@@ -194,13 +194,10 @@ test.each<[string, number | undefined, number?]>([
   ];
   const message = `Virement de WEBER Aloyse 50 rue Haute Communication : ${communication}`;
   const transfer = { message, payerName: 'WEBER Aloyse 50 rue Haute', amountCents };
-  // Other programs send the bank's text alone.
-  for (const remittanceInfo of [communication, undefined]) {
-    const [match] = matchBankPayments([{ ...transfer, remittanceInfo }], known);
-    const isTicked = match!.isCertain && match!.invoice?.amountCents === amountCents;
-    expect(isTicked ? match!.invoice!.invoiceId : undefined).toBe(id);
-    expect(match!.alreadyPaid?.invoiceId).toBe(communication.includes('6854') ? 6854 : undefined);
-  }
+  const [match] = matchBankPayments([transfer], known);
+  const isTicked = match!.isCertain && match!.invoice?.amountCents === amountCents;
+  expect(isTicked ? match!.invoice!.invoiceId : undefined).toBe(id);
+  expect(match!.alreadyPaid?.invoiceId).toBe(communication === 'N° 6854' ? 6854 : undefined);
 });
 
 test('a transfer that was recorded is known again in the next export, once, and cash stands for none', () => {

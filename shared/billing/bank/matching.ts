@@ -46,8 +46,6 @@ export const paysExactly = (amountCents: Cents, invoice: ReconciliationCandidate
 
 type Candidate = ReconciliationCandidate;
 type Transfer = Pick<BankPayment, 'message' | 'payerName' | 'amountCents'> & {
-  /** What the payer wrote, without the bank's words around it. */
-  remittanceInfo?: string;
   /** The booking day. */
   day?: string | null;
 };
@@ -274,9 +272,10 @@ function withoutDates(text: string): string {
 /** A text's only number, which may follow "N°", and the words around it. */
 const onlyNumber = /^(\D*?)(?:\b(?:n[or]?|num[a-z]+) ?)?0*(\d+)(\D*)$/;
 
-function cluesOf({ message, payerName, remittanceInfo = divided(message).remittanceInfo }: Transfer) {
+function cluesOf({ message, payerName }: Transfer) {
   const plain = withoutDates(message);
-  const [, before = '', number, after = ''] = onlyNumber.exec(withoutDates(remittanceInfo)) ?? [];
+  const written = withoutDates(divided(message).remittanceInfo);
+  const [, before = '', number, after = ''] = onlyNumber.exec(written) ?? [];
   const runs = runsOf(wordsOf(message));
   return {
     runs,
