@@ -1,5 +1,5 @@
 import type { DayRange } from '#shared/agenda/grid/periods.ts';
-import type { IcsQueuePatient } from '#shared/agenda/ics-queue.ts';
+import type { InvoicedCode } from '#shared/agenda/ics-queue.ts';
 import { type CnsCodeLine, quantityOf } from '#shared/billing/act-line.ts';
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import { addDays, dayOfMoment, startOfDay } from '#shared/dates.ts';
@@ -22,7 +22,7 @@ export function loadInvoicedCodes(
       AND deleted_at IS NULL AND fully_deleted_at IS NULL
       AND created_at >= ${startOfDay(first)} AND created_at < ${startOfDay(addDays(last, 1))}
     ORDER BY created_at, id`;
-  const byPatient = new Map<number, IcsQueuePatient['invoicedCodes']>();
+  const byPatient = new Map<number, InvoicedCode[]>();
   for (const { patient_id, data, created_at } of invoices) {
     const isMeant = ({ dateOfService }: CnsCodeLine) =>
       !actDays || ['', dayOfMoment(created_at), ...actDays].includes(dateOfService);
@@ -31,8 +31,11 @@ export function loadInvoicedCodes(
     for (const line of readInvoiceData(data)?.lines.filter(isMeant) ?? []) {
       const code = line.code.trim() || line.desc.trim();
       const listed = codes.find((each) => each.code.toUpperCase() === code.toUpperCase());
-      if (listed) listed.quantity += quantityOf(line);
-      else if (code) codes.push({ code, quantity: quantityOf(line) });
+      const day = line.dateOfService === dayOfMoment(created_at) ? '' : line.dateOfService;
+      if (listed) {
+        listed.quantity += quantityOf(line);
+        if (listed.day !== day) listed.day = '';
+      } else if (code) codes.push({ code, quantity: quantityOf(line), day });
     }
   }
   return byPatient;

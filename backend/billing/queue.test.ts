@@ -111,6 +111,31 @@ test('whether an earlier visit is billed is told without what was done on other 
   expect(card!.invoicedCodes!.map(({ code }) => code)).toEqual(['C1', 'C3', 'C4']);
 });
 
+test('an act that was done on another day than it was billed is named with that day', async () => {
+  const { ask, db } = billingPractice();
+  const today = localDay();
+  const [before, yesterday] = [addDays(today, -2), addDays(today, -1)];
+  const bill = (...acts: [code: string, dateOfService: string][]) => {
+    const data = JSON.stringify(acts.map(([code, dateOfService]) => ({ code, dateOfService })));
+    const amounts = { total_amount: 1, patient_amount: 1, cns_amount: 0 };
+    insert(db, 'invoices', { doctor_id: 1, patient_id: 1, created_at: utcMoment(), data, ...amounts });
+  };
+  const listed = async () => {
+    const [card] = await ask('queue-patient-summaries', { ids: [1] });
+    return card!.invoicedCodes!.map(({ code, quantity, day }) => [code, quantity, day]);
+  };
+  bill(['C1', yesterday], ['C2', today], ['C3', ''], ['C4', before], ['C4', yesterday]);
+  const others = [
+    ['C2', 1, ''],
+    ['C3', 1, ''],
+    ['C4', 2, ''],
+  ];
+  expect(await listed()).toEqual([['C1', 1, yesterday], ...others]);
+  // Today's visit is billed now, too.
+  bill(['C1', today]);
+  expect(await listed()).toEqual([['C1', 2, ''], ...others]);
+});
+
 test('what is billed next belongs to a visit that was finished today for an earlier day, and else to today', async () => {
   const { ask, db } = billingPractice();
   const today = localDay();

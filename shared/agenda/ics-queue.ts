@@ -42,5 +42,12 @@ export interface IcsQueuePatient extends Record<(typeof icsPatientTexts)[number]
   noMatricule: boolean;
   birthDate: string | null;
   /** What the patient was invoiced that day. */
-  invoicedCodes: { code: string; quantity: number }[];
+  invoicedCodes: InvoicedCode[];
+}
+
+export interface InvoicedCode {
+  code: string;
+  quantity: number;
+  /** Of the act, if that is another one than its bill's. Empty if it was billed for several days. */
+  day: string;
 }

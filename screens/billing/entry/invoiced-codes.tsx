@@ -1,10 +1,13 @@
 import { Badge } from '@mantine/core';
-import type { IcsQueuePatient } from '#shared/agenda/ics-queue.ts';
+import type { InvoicedCode } from '#shared/agenda/ics-queue.ts';
+import { printedDay } from '#shared/dates.ts';
+import { joined } from '#shared/documents/people.ts';
 
-export function InvoicedCodes({ codes }: { codes: IcsQueuePatient['invoicedCodes'] }) {
-  return codes.map(({ code, quantity }) => (
+/** An act of another day than its bill is named with it: today's visit may still wait. */
+export function InvoicedCodes({ codes }: { codes: InvoicedCode[] }) {
+  return codes.map(({ code, quantity, day }) => (
     <Badge key={code} variant="light" color="green" data-testid="ics-queue-code">
-      {quantity > 1 ? `${code} ×${quantity}` : code}
+      {joined(' · ', quantity > 1 ? `${code} ×${quantity}` : code, printedDay(day).slice(0, 5))}
     </Badge>
   ));
 }
