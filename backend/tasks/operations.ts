@@ -38,7 +38,7 @@ export const taskOperations = {
   'get-task-context': operation('POST tasks/context', {
     needs,
     executors: true,
-    reads: ['tasks', 'users', 'settings'],
+    reads: ['tasks', 'users', 'settings', 'doctors'],
     run(_, call) {
       const { db, doctor, user } = call;
       const people = listPeople(db);

@@ -48,7 +48,8 @@ export function useBoard({ isPractice = false, withTasks = true }) {
         .filter((data) => data !== undefined)
         // Who hasn't filled in his details yet is called as on the first page.
         .map((doctor) => (doctor.doctorName ? doctor : withName(doctor, nameOf(doctor.doctorCode)))),
-    answers,
+    // Without its length, React wouldn't notice that the last one has gone.
+    [answers.length, ...answers],
   );
   const colleagues = useMemo(() => known.filter(({ archived }) => !archived), [known]);
   const doctors = useMemo(
@@ -71,9 +72,12 @@ export function useBoard({ isPractice = false, withTasks = true }) {
     missing: open.doctors.flatMap(({ doctor, error, refetch }) =>
       error && !(isPractice && isStranger(error)) ? { doctor, name: nameOf(doctor), error, refetch } : [],
     ),
-    /** The archived doctors for whom something still waits. Only their own boards show it. */
-    archived: answers.flatMap((data) =>
-      isPractice && data?.archived && data.counts.open
+    /**
+     * The archived doctors for whom something still waits. Only their own boards show it. One who doesn't answer may have
+     * been removed.
+     */
+    archived: contexts.flatMap(({ data, isError }) =>
+      isPractice && data?.archived && !isError && data.counts.open
         ? { doctor: data.doctorCode, name: nameOf(data.doctorCode), count: data.counts.open }
         : [],
     ),

@@ -62,17 +62,19 @@ export function useOpenTasks(doctors: readonly string[]) {
   }, [doctors]);
   const own = useOwnChanges();
   const states = answers.map(({ data }) => data);
+  // React compares dependencies only as far as both lists go, and a doctor may have been added or left out.
+  const seen = [states.length, ...states];
   const tasks = useMemo(
     () =>
       states.flatMap((state) =>
         state ? [...state.tasks.values()].flatMap((task) => own.applyTo(task, state.changeNo)) : [],
       ),
-    [own, ...states],
+    [own, ...seen],
   );
   useEffect(() => {
     for (const [index, state] of states.entries())
       if (state) ownChanges.forget(doctors[index]!, state.changeNo);
-  }, states);
+  }, seen);
   return {
     tasks,
     doctors: answers.map(({ data, error, isPending, refetch }, index) => ({
