@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
 import { afterEach, expect, test } from 'vitest';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { writeCard } from '#backend/patients/cards/card.ts';
@@ -218,11 +219,32 @@ test('in the practice’s agenda, the patient of a task is booked at a colleague
   await page.goto(new URL('/practice/tasks', page.url()).href);
   const note = await page.waitForSelector('main [role=alert] ::-p-text(Dr Max Roth)');
   expect(await note!.evaluate((line) => line.textContent)).toMatch(/\(archivé\).*: 1$/);
+  // The open board follows when he comes back, and when he leaves again.
+  const his = await application.open();
+  const openArchived = async (at: Page) => {
+    await at.locator('main button ::-p-text(Médecins archivés)').click();
+    await at.locator('main button ::-p-text(Dr Max Roth)').click();
+    await at.locator('[role=dialog] button ::-p-text(Plus tard)').click();
+  };
+  await openArchived(his);
+  await his.goto(new URL('/settings/update-doctor', his.url()).href);
+  const shown = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll('main [role=alert], [data-task]')]
+        .map(({ textContent }) => textContent)
+        .filter((text) => /Troponine|archivé/.test(text)),
+    );
+  await his.locator('[data-testid=doctor-archive-toggle]').click();
+  await expect.poll(shown).toEqual([expect.stringContaining('Troponine')]);
+  await his.locator('[data-testid=doctor-archive-toggle]').click();
+  await his.locator('[role=dialog] button ::-p-text(Archiver)').click();
+  await expect.poll(shown).toEqual([expect.stringContaining('archivé')]);
+  await his.close();
+  await page.bringToFront();
+
   // His account leads it on to a colleague.
   await page.locator('nav a[href="/"]').click();
-  await page.locator('main button ::-p-text(Médecins archivés)').click();
-  await page.locator('main button ::-p-text(Dr Max Roth)').click();
-  await page.locator('[role=dialog] button ::-p-text(Plus tard)').click();
+  await openArchived(page);
   await page.locator('nav a[href="/tasks"]').click();
   await page.locator('[data-task] ::-p-text(Troponine)').click();
   await page.locator('aside button ::-p-text(Dr Roth)').click();
