@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { dossierSectionKeys } from '#shared/files/dossier.ts';
 import { parseXml } from '#shared/xml/read.ts';
-import { testPractice } from '../app/testing.ts';
+import { addDoctor, testPractice } from '../app/testing.ts';
 import { packCnsOriginalsArchive } from '../cns/documents/originals-archive.ts';
 import { insert } from '../core/database.ts';
 import { setDesktop } from '../core/processes/desktop.ts';
@@ -74,6 +74,20 @@ test('the Word document is well-formed whatever was typed', async () => {
   expect(parseXml(xml).textContent).toMatch(
     /Thill\/X Jos.*Toux <sèche>& fièvre.*Repos strict.*Lettres.*Cher confrère/s,
   );
+});
+
+test('a field that is empty here says that a colleague notes something, but neither who nor what', async () => {
+  const { run } = await practiceWithRecord();
+  const { ask, db } = addDoctor();
+  db.run`INSERT INTO patients (id, title, surname, name, address, matricule)
+    VALUES (40, '', 'Thill/X', 'Jos', '', 1962110754321)`;
+  await ask('create-chronic-treatment-list', { patientId: 40, texts: ['Xarelto'] });
+  const { filePath } = await run({ format: 'docx', fixedTypes: [2, 3] });
+  const text = parseXml(strFromU8(unzipSync(readFileSync(filePath))['word/document.xml']!)).textContent;
+  expect(text).toMatch(
+    /Traitements chroniques\s*D’autres données sont notées chez un confrère du cabinet\.\s*Allergies\s*Aucune donnée\./,
+  );
+  expect(text).not.toMatch(/Xarelto|20000002/);
 });
 
 test('no two entries of the archive share a name, and what is missing is listed', async () => {

@@ -3,7 +3,7 @@ import { addMonths, localDay } from '#shared/dates.ts';
 import { runOperation } from '../../app/dispatch.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { insert } from '../../core/database.ts';
-import { operation } from '../../core/operation.ts';
+import { type Call, operation } from '../../core/operation.ts';
 import { parseRecordPeriod, type RecordPeriod } from './period.ts';
 import { buildRecordReadAnswer, readPatientRecordForAi } from './read-record.ts';
 
@@ -14,11 +14,17 @@ interface Answer {
 }
 
 /** Reads as the tool `read_record` does. */
-function read({ doctor }: TestDoctor, patientId: number, period: object = {}): Promise<Answer> {
+function read(
+  { doctor }: TestDoctor,
+  patientId: number,
+  period: object = {},
+  workstation: Partial<Pick<Call, 'ofPractice'>> = {},
+): Promise<Answer> {
   const parsed = parseRecordPeriod(period) as RecordPeriod;
   const asked = operation('GET test', {
     needs: 'user',
-    run: (_, call) => readPatientRecordForAi(call, patientId, parsed),
+    run: (_, { ask, ofPractice }) =>
+      readPatientRecordForAi({ ask, ofPractice, ...workstation }, patientId, parsed),
   });
   return runOperation(asked, {}, { window: 'w', address: null, doctor, password: null }).then(
     (record) => buildRecordReadAnswer(record, parsed, 'read_record') as Answer,
@@ -87,6 +93,18 @@ test('a long record is read in pieces that never split a moment, and together gi
   }
   expect(before).toBeUndefined();
   expect(seen.map(Number).sort((a, b) => a - b)).toEqual(Array.from({ length: 60 }, (_, index) => index));
+});
+
+test('a model at a workstation that knows one doctor is told who else notes something', async () => {
+  const [one, other] = [testPractice(), addDoctor()];
+  const [patientId, theirs] = [addPatient(one), addPatient(other)];
+  await other.ask('create-chronic-treatment-list', { patientId: theirs, texts: ['Xarelto'] });
+  const ofPractice = async () => ({ answers: [], failed: [] });
+  expect(await read(one, patientId, {}, { ofPractice })).toMatchObject({
+    fixed_data: [],
+    doctors_not_reached: ['Dr Médecin 20000002'],
+  });
+  expect(await read(one, patientId)).not.toHaveProperty('doctors_not_reached');
 });
 
 test.each([

@@ -24,7 +24,7 @@ export function findNotesElsewhere({ doctor, db, patientId }: FixedDataHome, sho
       const typeIds = findTypes(colleague, identity, shown);
       return typeIds.length ? { ...originOf(colleague), typeIds } : [];
     } catch (error) {
-      console.error(`[record] the fixed data at doctor ${colleague} could not be read:`, error);
+      console.error(`The fixed data at doctor ${colleague} can't be read: ${(error as Error).message}`);
       return {
         ...{ doctorCode: colleague, doctorName: getDoctorName(colleague)?.trim() || colleague },
         typeIds: null,

@@ -35,13 +35,9 @@ export function NotesElsewhereLines({ notes }: { notes: readonly NotesElsewhere[
       )}
       {unread && (
         <Text size="xs">
-          {t(
-            'notesElsewhere.unread',
-            'Lecture impossible chez {{names}} : il y a peut-être d’autres notes.',
-            {
-              names: unread,
-            },
-          )}
+          {t('notesElsewhere.unread', 'Lecture impossible chez {{names}}.', {
+            names: unread,
+          })}
         </Text>
       )}
     </>
