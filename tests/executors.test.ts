@@ -104,11 +104,15 @@ test('an AI with a key of the practice files a scanned letter, and says why it c
     .toBe(2);
 
   await page.goto(new URL('/tasks?task=90000001:scan-task', page.url()).href);
-  const assign = async (instruction: string) => {
+  const assign = async (typed: string) => {
     await page.locator('aside button ::-p-text(Personne)').click();
-    await pick(page, instruction);
+    await page.waitForSelector('[aria-label="Chercher une personne"]:focus');
+    await page.keyboard.type(`${typed}\n`);
   };
-  await assign('Classer le courrier scanné');
+  // What nobody is called chooses nobody, and can be corrected.
+  await assign('classr');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type(' courrier\n');
   await click(page, 'Commencer maintenant');
   const filed = () =>
     inDatabase(application.data, doctor, (db) => db.value`SELECT title FROM files WHERE patient_id = 1`);
@@ -121,7 +125,7 @@ test('an AI with a key of the practice files a scanned letter, and says why it c
       VALUES ('call', 'Rappeler Mme Muller', 'manual', '[]', 1, '2026-12-01T08:00:00.000Z')`;
   });
   await page.goto(new URL('/tasks?task=90000001:call', page.url()).href);
-  await assign('Faire ce que la tâche demande');
+  await assign('faire');
   await click(page, 'Commencer maintenant');
   await page.locator('aside summary ::-p-text(Échoué)').click();
   await page.waitForSelector('aside ::-p-text(le service n’est pas joignable)');

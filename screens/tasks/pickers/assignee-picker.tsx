@@ -62,11 +62,7 @@ export function AssigneePicker({
   return (
     <PickList
       target={target}
-      search={
-        people.length + instructions.length > 6
-          ? t('tasks.board.assignSearchPh', 'Chercher une personne')
-          : undefined
-      }
+      search={t('tasks.board.assignSearchPh', 'Chercher une personne')}
       groups={[
         {
           label: t('tasks.board.people', 'Cabinet'),

@@ -1,6 +1,6 @@
 import { Combobox, Group, useCombobox } from '@mantine/core';
 import { IconCheck } from '@tabler/icons-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { foldName } from '#shared/patients/names.ts';
 
@@ -19,7 +19,7 @@ interface Props {
   target: (open: () => void, isOpen: boolean) => ReactNode;
   groups: readonly { label?: string; options: readonly PickOption[] }[];
   onPick(value: string): void;
-  /** For a long list: a field above it, with this placeholder. */
+  /** A field above the list that searches it, with this placeholder. */
   search?: string;
   /** Several can be chosen, so the list stays open. */
   isMultiple?: boolean;
@@ -35,16 +35,23 @@ export function PickList({ target, groups, onPick, search, isMultiple, width = '
     onDropdownOpen: () => (search ? list.focusSearchInput() : list.focusTarget()),
     onDropdownClose: () => {
       list.resetSelectedOption();
-      list.focusTarget();
       setTyped('');
     },
   });
   const words = foldName(typed).split(' ').filter(Boolean);
-  const isFound = ({ name, isFixed }: PickOption) =>
-    isFixed || words.every((word) => foldName(name).includes(word));
+  const isNamed = ({ name }: PickOption) => words.every((word) => foldName(name).includes(word));
   const shown = groups
-    .map(({ label, options }) => ({ label, options: options.filter(isFound) }))
+    .map(({ label, options }) => ({
+      label,
+      options: options.filter((each) => each.isFixed || isNamed(each)),
+    }))
     .filter(({ options }) => options.length > 0);
+  // Enter takes what bears the typed name. What is only always there is nobody's answer to a misspelt one.
+  const firstNamed = words.length ? shown.flatMap(({ options }) => options).findIndex(isNamed) : -1;
+  useLayoutEffect(() => {
+    if (firstNamed < 0) list.resetSelectedOption();
+    else list.selectOption(firstNamed);
+  }, [typed]);
 
   return (
     <Combobox
@@ -53,7 +60,10 @@ export function PickList({ target, groups, onPick, search, isMultiple, width = '
       position="bottom-start"
       onOptionSubmit={(value) => {
         onPick(value);
-        if (!isMultiple) list.closeDropdown();
+        if (isMultiple) return;
+        list.closeDropdown();
+        // The search field leaves with the list.
+        list.targetRef.current?.querySelector('button')?.focus();
       }}
     >
       <Combobox.Target targetType="button" withAriaAttributes={false}>
@@ -64,10 +74,7 @@ export function PickList({ target, groups, onPick, search, isMultiple, width = '
         {search && (
           <Combobox.Search
             value={typed}
-            onChange={(event) => {
-              setTyped(event.currentTarget.value);
-              list.selectFirstOption();
-            }}
+            onChange={(event) => setTyped(event.currentTarget.value)}
             placeholder={search}
             aria-label={search}
           />
