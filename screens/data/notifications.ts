@@ -1,5 +1,6 @@
 import { notifications } from '@mantine/notifications';
 import i18next from 'i18next';
+import type { ReactNode } from 'react';
 import { errorText } from './refusals.ts';
 import { markRefusedField } from './refused-field.ts';
 
@@ -11,7 +12,7 @@ export function notifySuccess(message: string): void {
 let lastDone = '';
 
 /** Shows that an action succeeded but needs a follow-up. It stays until it is closed, which the result does too. */
-export function notifyWarning(message: string): () => void {
+export function notifyWarning(message: ReactNode): () => void {
   const id = notifications.show({ color: 'yellow', message, autoClose: false, role: 'alert' });
   warnings.push(id);
   return () => void notifications.hide(id);

@@ -17,6 +17,7 @@ import { useIsHere, useLeaveInvoice } from './leave-invoice.ts';
 import { useNewInvoiceDialog } from './new-invoice-point.ts';
 import { invoicePages } from './payment/classic-invoice.ts';
 import { PaymentStep } from './payment/payment-step.tsx';
+import { useIsPaperOpen, useUnprintedNotice } from './payment/unprinted.tsx';
 import { PrintStep } from './print-step.tsx';
 
 type StepState = InvoiceStepState & { invoiceId?: number };
@@ -78,6 +79,7 @@ export function ClassicPaymentPage() {
   const navigate = useNavigate();
   const patients = useOpenPatients();
   const isHere = useIsHere();
+  const notifyUnprinted = useUnprintedNotice();
   const drafts = useInvoiceDrafts();
   const state: StepState | null = useLocation().state;
   if (!state?.patientId) return <Navigate to={invoicePages.entry} replace />;
@@ -95,8 +97,11 @@ export function ClassicPaymentPage() {
         }
         onWritten={async (invoiceId, requestKey) => {
           const written = { ...state, invoiceId };
-          // Who has gone on meanwhile finds the paper in the patient's tab.
-          if (!isHere()) return patients.setPage(patientId, { path: invoicePages.print, state: written });
+          // Who has gone on meanwhile finds the paper in the patient's tab, if he has one.
+          if (!isHere()) {
+            patients.setPage(patientId, { path: invoicePages.print, state: written });
+            return notifyUnprinted(written);
+          }
           // Going back must lead to the written invoice, not create a second one.
           await navigate(invoicePages.payment, { replace: true, state: { ...state, requestKey } });
           await navigate(invoicePages.print, { state: written });
@@ -109,6 +114,7 @@ export function ClassicPaymentPage() {
 export function ClassicPrintPage() {
   const leave = useLeaveInvoice();
   const { patientId, invoiceId, complementInformation }: StepState = useLocation().state ?? {};
+  useIsPaperOpen(invoiceId);
   if (!patientId || !invoiceId) return <Navigate to={invoicePages.entry} replace />;
   return (
     <WorkspacePage banner={<PatientHeader patientId={patientId} />}>

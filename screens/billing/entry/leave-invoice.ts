@@ -32,14 +32,17 @@ export function useLeaveInvoice(): (patientId: number) => void {
   };
 }
 
-/** Tells, after a wait, whether the user is still on this page, and hasn't chosen another patient. */
+/** Tells, after a wait, whether the user is still on this page, and hasn't chosen another one or another patient. */
 export function useIsHere(): () => boolean {
-  const isMounted = useRef(false);
+  const { key } = useLocation();
+  const shown = useRef<string>(undefined);
   useLayoutEffect(() => {
-    isMounted.current = true;
+    shown.current = key;
     return () => {
-      isMounted.current = false;
+      shown.current = undefined;
     };
-  }, []);
-  return () => isMounted.current && !isPatientComing();
+  }, [key]);
+  // On a busy computer, the next page is drawn only some time after the router has gone there.
+  const isLeaving = () => shown.current !== (history.state?.key ?? 'default');
+  return () => !isLeaving() && !isPatientComing();
 }
