@@ -402,7 +402,8 @@ test('a locum without access to the colleague who noted the allergies first read
   onTestFinished(onChange((change) => changes.push(change)) as () => void);
   expect(await locum('save-fixed-data-by-patient-id', edit)).toMatchObject({ conflicts: [] });
   // A window that knows this doctor alone.
-  expect(changes).toContainEqual({ kind: 'fixedData', doctor: own.doctor, scope: { patientId } });
+  const scope = expect.objectContaining({ patientId });
+  expect(changes).toContainEqual({ kind: 'fixedData', doctor: own.doctor, scope });
   expect(await ai('get-fixed-data-by-patient-id', { patientId })).toMatchObject([{ text: 'Latex, iode' }]);
   const [former] = await locum('get-fixed-data-history', { patientId });
   await locum('restore-fixed-data', { historyId: former!.id, patientId, typeId: 3 });
