@@ -46,7 +46,7 @@ async function openOwnTasks(doctor: string, password: string): Promise<Page> {
   await page.locator(`main button ::-p-text(${doctor})`).click();
   await page.locator('input[type=password]').fill(password);
   await page.keyboard.press('Enter');
-  // His first page asks for his certificate.
+  // His first page asks for his address.
   await page.locator('[role=dialog] button ::-p-text(Plus tard)').click();
   await page.locator('nav a[href="/tasks"]').click();
   await page.locator('[role=tab] ::-p-text(Pour moi)').click();
