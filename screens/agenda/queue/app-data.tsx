@@ -66,7 +66,7 @@ export function AppData({ updates, ownCard }: { updates: readonly AppUpdate[]; o
         isWhole = (await save(update)) && isWhole;
       } catch (error) {
         isWhole = false;
-        notifyFailure(`${title} : ${update.label}`, error);
+        notifyFailure(`${title}${colon()} ${update.label}`, error);
       }
     setSaving(false);
     if (isWhole) notifySuccess(t('calendar.family.updateSuccess', 'Les fiches sont à jour.'));

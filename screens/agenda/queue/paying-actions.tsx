@@ -19,6 +19,7 @@ import { fastInvoiceTypeOf, fastInvoiceTypes } from '../../billing/entry/payment
 import { invoiceFromEstimate } from '../../billing/estimates/estimate-invoice.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer } from '../../data/operations.ts';
+import { colon } from '../../data/text.ts';
 import { usePatient } from '../../patients/current-patient.ts';
 import { Failed, Loading } from '../../ui/pages/states.tsx';
 import classes from './queue.module.css';
@@ -147,11 +148,11 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
         <Row label={t('calendar.queue.prefactures', 'Préfactures')}>
           {prefactures.data!.map(({ id, created_at, data, total_amount }) =>
             isBillable(id) ? (
-              button(id, `${dayLabel(created_at)} : ${nameOf(data)}`, () =>
+              button(id, `${dayLabel(created_at)}${colon()} ${nameOf(data)}`, () =>
                 bill(linesFrom({ kind: 'preview', id, created_at }, linesOf(data))),
               )
             ) : (
-              <Text key={id} w="100%">{`${dayLabel(created_at)} : ${euros(total_amount)} €`}</Text>
+              <Text key={id} w="100%">{`${dayLabel(created_at)}${colon()} ${euros(total_amount)} €`}</Text>
             ),
           )}
           {prefactures.data!.some(({ id }) => isBillable(id)) && !(mayBill && offersActs) && kind}

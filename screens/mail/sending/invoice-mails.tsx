@@ -73,7 +73,7 @@ export function InvoiceMails({
       <Table stickyHeader layout="fixed" aria-label={label}>
         <Table.Thead>
           <Table.Tr>
-            <Table.Th w="16%">№</Table.Th>
+            <Table.Th w="16%">{t('columnsConfig.number', 'N°')}</Table.Th>
             <Table.Th w="26%">{t('invoiceEmails.send.columnPatient', 'Patient')}</Table.Th>
             <Table.Th w="17%">{listed !== skipped && t('invoiceEmails.kinds.document', 'Document')}</Table.Th>
             <Table.Th>{last}</Table.Th>
