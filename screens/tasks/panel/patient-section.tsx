@@ -1,8 +1,9 @@
 import { Alert, Button, Group, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { printedDay } from '#shared/dates.ts';
+import { addMonths, localDay, printedDay } from '#shared/dates.ts';
 import { birthDateFromMatricule, formatMatricule } from '#shared/patients/matricule.ts';
+import { birthDateOf, personOf } from '#shared/patients/same-person.ts';
 import type { TaskDetail } from '#shared/tasks/task.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { makeRequest } from '../../data/operations.ts';
@@ -74,7 +75,12 @@ export function PatientSection({
     <>
       <div>
         {proposed.map((patientId) => (
-          <ProposedPatient key={patientId} patientId={patientId} onTake={() => choose(patientId)} />
+          <ProposedPatient
+            key={patientId}
+            patientId={patientId}
+            matricule={who?.matricule}
+            onTake={() => choose(patientId)}
+          />
         ))}
         {isChoosing || !who ? (
           <PatientPicker
@@ -112,10 +118,24 @@ export function PatientSection({
   );
 }
 
-function ProposedPatient({ patientId, onTake }: { patientId: number; onTake(): void }) {
+function ProposedPatient({
+  patientId,
+  matricule,
+  onTake,
+}: {
+  patientId: number;
+  /** What the result gives as his. */
+  matricule: string | undefined;
+  onTake(): void;
+}) {
   const { t } = useTranslation();
   const card = usePatient(patientId).data;
   if (!card) return null;
+  const born = birthDateOf(personOf(card));
+  const holderBorn = birthDateFromMatricule(matricule);
+  const isOthers = born && holderBorn && born !== holderBorn;
+  const aYearAgo = addMonths(localDay(), -12);
+  const day = printedDay(holderBorn);
   return (
     <Alert color="blue" mb="xs">
       <Group justify="space-between">
@@ -124,6 +144,19 @@ function ProposedPatient({ patientId, onTake }: { patientId: number; onTake(): v
           {t('tasks.board.linkPatient', 'C’est ce patient')}
         </Button>
       </Group>
+      {isOthers && (
+        <Text size="sm" mt="xs">
+          {born >= aYearAgo && holderBorn < aYearAgo
+            ? t(
+                'tasks.board.mothersNumber',
+                'Le résultat porte le matricule d’une personne née le {{day}} : sa mère ?',
+                { day },
+              )
+            : t('tasks.board.othersNumber', 'Le résultat porte le matricule d’une personne née le {{day}}.', {
+                day,
+              })}
+        </Text>
+      )}
     </Alert>
   );
 }
