@@ -5,6 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { afterEach, expect, test } from 'vitest';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { writeCard } from '#backend/patients/cards/card.ts';
+import { localDay } from '#shared/dates.ts';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { addAgenda, inDatabase, pointAt, weekDay } from './agenda-practice.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
@@ -108,14 +109,23 @@ test('a task is created, moved, commented and finished by keyboard, and comes ba
   await expect.poll(notices).toContain('Ferritine');
   expect(await notices()).not.toContain('Glycémie');
 
-  // A new patient's card stays open while a colleague files the result, which then stays where he has put it.
   const who = { surname: 'WEIS', name: 'LOU', matricule: withCheckDigits('19990101123') };
-  const summary = JSON.stringify({ count: 0, first: [], who });
-  inDatabase(
-    application.data,
-    '90000001',
-    (db) => db.run`UPDATE tasks SET lab_summary = ${summary} WHERE title = 'Ferritine'`,
-  );
+  const nameIn = (title: string, name = who.name) =>
+    inDatabase(application.data, '90000001', (db) => {
+      const summary = JSON.stringify({ count: 0, first: [], who: { ...who, name } });
+      db.run`UPDATE tasks SET lab_summary = ${summary} WHERE title = ${title}`;
+    });
+  // Her newborn's result has her number, and his card begins without it.
+  nameIn('Glycémie', 'BEBE LOU');
+  await other.locator('[data-task] ::-p-text(Glycémie)').click();
+  await other.locator('aside button ::-p-text(Créer la fiche)').click();
+  const number = await other.waitForSelector('[role=dialog] ::-p-aria([name="Matricule"][role="textbox"])');
+  expect(await number!.evaluate((field) => (field as HTMLInputElement).value)).toBe('');
+  await other.keyboard.press('Escape');
+  await other.waitForSelector('[role=dialog]', { hidden: true });
+
+  // A new patient's card stays open while a colleague files the result, which then stays where he has put it.
+  nameIn('Ferritine');
   await other.locator('[data-task] ::-p-text(Ferritine)').click();
   await other.locator('aside button ::-p-text(Créer la fiche)').click();
   await other.locator('[role=dialog] select').fill('Madame');
@@ -129,6 +139,25 @@ test('a task is created, moved, commented and finished by keyboard, and comes ba
   await other.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
   await other.waitForSelector('::-p-text(La tâche reste là où quelqu’un l’a classée)');
   await other.waitForSelector('aside button ::-p-text(Thill Jos)');
+
+  // The other result under her number came before her card. It may be hers, or that of an infant who has her name.
+  nameIn('Glycémie');
+  const born = localDay();
+  inDatabase(
+    application.data,
+    '90000001',
+    (db) => db.run`INSERT INTO patients (title, surname, name, address, matricule, no_matricule, birth_date)
+      VALUES ('', 'Weis', 'Lou', '', ${`${born.replaceAll('-', '')}00000`}, 1, ${born})`,
+  );
+  await page.bringToFront();
+  await page.locator('[data-task] ::-p-text(Glycémie)').click();
+  const offers = () => page.$$eval('aside [role=alert]', (all) => all.map(({ textContent }) => textContent));
+  await expect
+    .poll(offers)
+    .toEqual([
+      'WEIS LOU · 01/01/1999C’est ce patient',
+      expect.stringMatching(/^Weis Lou · .*une personne née le 01\/01\/1999\s: sa mère\s\?$/),
+    ]);
 });
 
 test('from a record, a task is noted there, its appointment booked, and it is done', async () => {
