@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { areColleagues, practiceOf } from '../core/data/demo-practice.ts';
 import type { DoctorCode } from '../core/data/doctor-code.ts';
 import {
@@ -18,13 +19,13 @@ export function ofPractice(
   { doctor: own, others, address }: Caller,
   { ask, passwordAt }: Pick<Call, 'ask' | 'passwordAt'>,
 ): Call['ofPractice'] {
-  return async (operation, input, { colleaguesOnly = false } = {}) => {
+  return async (operation, input, { colleaguesOnly = false, patienceMs } = {}) => {
     const known = others?.doctors ?? [...knownDoctors(), ...heldDoctors()];
     const colleagues = own ? known.filter((doctor) => areColleagues(doctor, own)) : practiceOf(known);
     const doctors = new Set([...(own ? [own] : []), ...colleagues]);
     if (own && colleaguesOnly) doctors.delete(own);
     const outcome: OfPractice<Awaited<ReturnType<typeof operation.run>>> = { answers: [], failed: [] };
-    const asking = [...doctors].map(async (doctor) => {
+    const askOne = async (doctor: DoctorCode) => {
       if (doctor !== own && isServerAway(doctor)) return { doctor, code: 'server_unreachable' };
       const password = await passwordAt(doctor);
       const key = `${address}/${doctor}`;
@@ -37,7 +38,15 @@ export function ofPractice(
         if (ofStrangers.includes(code)) strangers.set(key, { password, since: Date.now() });
         return { doctor, code };
       }
-    });
+    };
+    const askInTime = (doctor: DoctorCode) =>
+      Promise.race([
+        askOne(doctor),
+        wait(patienceMs, { doctor, code: 'server_unreachable' }, { ref: false }),
+      ]);
+    const asking = [...doctors].map((doctor) =>
+      patienceMs && own && doctor !== own ? askInTime(doctor) : askOne(doctor),
+    );
     for (const one of await Promise.all(asking)) {
       if (one.code !== undefined) outcome.failed.push(one);
       else outcome.answers.push(one);

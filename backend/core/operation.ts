@@ -118,11 +118,15 @@ export interface Call {
     password?: string | null,
     options?: { upload?: Readable },
   ): Promise<Answer>;
-  /** Calls an operation at every doctor of the practice in parallel. One that fails doesn't affect the others. */
+  /**
+   * Calls an operation at every doctor of the practice in parallel. One that fails doesn't affect the others. After
+   * `patienceMs`, a colleague who hasn't answered counts as unreachable: a computer that sleeps is known to be away only
+   * much later.
+   */
   ofPractice<Shape extends z.ZodRawShape, Answer>(
     operation: Operation<Shape, Answer>,
     input: z.input<z.ZodObject<Shape>>,
-    options?: { colleaguesOnly?: boolean },
+    options?: { colleaguesOnly?: boolean; patienceMs?: number },
   ): Promise<OfPractice<Answer>>;
 }
 

@@ -57,6 +57,7 @@ async function listen(port: number, token: string): Promise<void> {
       '/api/users/signed-in': { success: true, user: null, installId: '0123456789abcdef' },
       '/api/calendar/settings/doctor-external-id': { doctorExternalId: '7' },
       '/api/calendar/appointment-persons': [{ id: 1, practiceId: 4, name: 'Dr Weber' }],
+      '/api/patients/search': [],
       '/api/calendar/practice-mode': { practice: { practiceId: 4, practiceName: 'Cabinet' } },
     };
     if (refusesPasswords && !pathname.startsWith('/api/doctor/'))
@@ -184,6 +185,30 @@ test('a colleague whose server is away holds nobody up, and is named', async () 
     answers: [{ doctor }],
     failed: expect.arrayContaining([{ doctor: colleague, code: 'server_unreachable' }]),
   });
+});
+
+test('a search goes on without a colleague whose computer sleeps, unless a program decides by its result', async () => {
+  const colleague = DoctorCode.from('90000006');
+  const sleeping = createServer(() => {}).listen(0, '127.0.0.8');
+  await once(sleeping, 'listening');
+  setDoctorServerIpAndPort(`127.0.0.8:${(sleeping.address() as AddressInfo).port}`, colleague);
+  setDoctorClientToken('s3cret', colleague);
+  onTestFinished(() => setDoctorClientToken('', colleague));
+  const settled: string[] = [];
+  const search = async (name: string, input: object) => {
+    const caller = { window: 'w', address: null, doctor, password: null };
+    const answer = await dispatch('search-practice-patients', { q: 'muller', ...input }, caller);
+    settled.push(name);
+    return answer;
+  };
+  const [person, program] = [search('person', {}), search('program', { waitsForAll: true })];
+  const withoutHim = {
+    failed: expect.arrayContaining([{ doctor: colleague, code: 'server_unreachable' }]),
+  };
+  expect(await person).toMatchObject(withoutHim);
+  expect(settled).toEqual(['person']);
+  sleeping.close().closeAllConnections();
+  expect(await program).toMatchObject(withoutHim);
 });
 
 test('a colleague is away or there as his present address answers, whatever the former one does later', async () => {

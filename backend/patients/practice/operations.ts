@@ -22,6 +22,9 @@ import { comparisonOrders } from './comparison-cache.ts';
 /** Whoever types goes on typing after that many. */
 const MOST_FOUND = 25;
 
+/** Somebody who searches has a patient in front of him. The list names the colleagues who haven't answered. */
+const PATIENCE_MS = 2_500;
+
 const comparison = askWorker<typeof comparisonTasks>('patients-comparison');
 
 /** These span all doctors of the practice, wherever their data are. */
@@ -29,9 +32,17 @@ export const practiceOperations = {
   'search-practice-patients': operation('desktop', {
     needs: 'delegated',
     reads: 'patients',
-    input: { q: shortText.default('') },
-    run: async ({ q }, call) => {
-      const { answers, failed } = await call.ofPractice(searchPatients, { q, limit: MOST_FOUND });
+    input: {
+      q: shortText.default(''),
+      /** For a program that goes by the result: somebody else may be the one whom it looks for. */
+      waitsForAll: flag.optional(),
+    },
+    run: async ({ q, waitsForAll }, call) => {
+      const { answers, failed } = await call.ofPractice(
+        searchPatients,
+        { q, limit: MOST_FOUND },
+        { patienceMs: waitsForAll ? undefined : PATIENCE_MS },
+      );
       return {
         persons: mergeFoundPatients(answers, call.doctorIfAny, call.language),
         failed: failed.filter((each) => !isAccessRefusal(each)),

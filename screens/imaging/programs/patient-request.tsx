@@ -78,7 +78,9 @@ async function findCandidates(
   const sought = { surname: lastName, name: firstName, birthDate, matricule };
   const texts = [matricule, `${lastName} ${firstName.split(' ')[0]}`.trim(), birthDate?.replaceAll('-', '')];
   const answers = await Promise.all(
-    texts.flatMap((q) => (q ? fetchAnswer('search-practice-patients', { q }, doctor) : [])),
+    texts.flatMap((q) =>
+      q ? fetchAnswer('search-practice-patients', { q, waitsForAll: true }, doctor) : [],
+    ),
   );
   const persons = new Map(answers.flatMap(({ persons }) => persons.map((person) => [person.key, person])));
   const candidates = [...persons.values()].flatMap(({ bestRecord, localPatientId: patientId }) => {
