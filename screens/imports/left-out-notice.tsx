@@ -4,6 +4,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { foldName } from '#shared/patients/names.ts';
 import { formatNumber } from '../data/numbers.ts';
+import { colon } from '../data/text.ts';
 import { Dialog } from '../ui/pages/dialog.tsx';
 
 const MOST_SHOWN = 300;
@@ -30,7 +31,7 @@ export function LeftOutNotice({ title, records, counts = countsOf(records), reas
   return (
     <Alert color="yellow" icon={<IconAlertTriangle />} title={title}>
       {Object.entries(counts).map(([because, count]) => (
-        <Text key={because}>{`${reasonOf(because)} : ${formatNumber(count)}`}</Text>
+        <Text key={because}>{`${reasonOf(because)}${colon()} ${formatNumber(count)}`}</Text>
       ))}
       <Anchor component="button" type="button" onClick={() => setListing(true)}>
         {t('imports.showRecords', 'Voir lesquels')}

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
+import { colon } from '../data/text.ts';
 import { Dialog } from '../ui/pages/dialog.tsx';
 import { DecisionDialog } from './decision-dialog.tsx';
 import { FoundPeople, usePeopleSearch } from './found-people.tsx';
@@ -97,7 +98,7 @@ function Changes({ of: { changes } }: { of: ShownPerson }) {
   const shownValue = useFieldValue();
   return changes.map(({ field, from, to }) => (
     <div key={field}>
-      <Text span c="dimmed">{`${nameOf(field)} : `}</Text>
+      <Text span c="dimmed">{`${nameOf(field)}${colon()} `}</Text>
       {from && <s>{shownValue(field, from)}</s>} {shownValue(field, to)}
     </div>
   ));

@@ -9,6 +9,7 @@ import { Refusal } from '../data/bridge.ts';
 import { formatNumber } from '../data/numbers.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { refusalText } from '../data/refusals.ts';
+import { colon } from '../data/text.ts';
 import { useDoctorName, useInstallation } from '../shell/context.ts';
 import { Form } from '../ui/forms/form.tsx';
 import { confirm } from '../ui/pages/confirm.tsx';
@@ -217,18 +218,18 @@ function OfOneDoctor({ of, isUndone }: { of: OfDoctor; isUndone: boolean }) {
       <Names
         colour="red"
         title={t('imports.failedPeople', 'Pas importés à cause d’une erreur')}
-        items={(isUndone ? [] : failed).map(({ name, because }) => `${name} : ${label(because)}`)}
+        items={(isUndone ? [] : failed).map(({ name, because }) => `${name}${colon()} ${label(because)}`)}
       />
       <Names
         colour="yellow"
         title={t('imports.leftPeople', 'Laissés de côté')}
-        items={(isUndone ? [] : left).map(({ name, because }) => `${name} : ${label(because)}`)}
+        items={(isUndone ? [] : left).map(({ name, because }) => `${name}${colon()} ${label(because)}`)}
       />
       <Names
         colour="yellow"
         title={t('imports.groups.renumbered', 'Nouveau numéro : le leur est celui d’une autre personne')}
         items={(isUndone ? [] : renumbered).map(
-          ({ name, from, to }) => `${name} : ${shownMatricule(from)} → ${shownNewNumber(to, t)}`,
+          ({ name, from, to }) => `${name}${colon()} ${shownMatricule(from)} → ${shownNewNumber(to, t)}`,
         )}
       />
       <LeftOutNotice

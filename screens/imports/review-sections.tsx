@@ -6,6 +6,7 @@ import { printedDay } from '#shared/dates.ts';
 import { shownAmount } from '../billing/history/amounts.ts';
 import { formatNumber } from '../data/numbers.ts';
 import { refusalText } from '../data/refusals.ts';
+import { colon } from '../data/text.ts';
 import { formatSize } from '../ui/file-size.ts';
 import { Section } from '../ui/pages/section.tsx';
 import { ChoosePeopleDialog } from './choose-people-dialog.tsx';
@@ -54,7 +55,7 @@ export function ReviewSections({ review, onChange }: Props) {
           </Text>
         )}
         {survey.known > 0 && (
-          <Text>{`${t('imports.known', 'Éléments déjà importés avant')} : ${formatNumber(survey.known)}`}</Text>
+          <Text>{`${t('imports.known', 'Éléments déjà importés avant')}${colon()} ${formatNumber(survey.known)}`}</Text>
         )}
         {survey.invoiceTotal > 0 && (
           <Text c="dimmed">

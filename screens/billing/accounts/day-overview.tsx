@@ -30,6 +30,7 @@ import { fullName, joined, type PrintedDoctor } from '#shared/documents/people.t
 import { printable } from '#shared/documents/print.ts';
 import { dateInWords } from '../../data/date-words.ts';
 import { useAnswer } from '../../data/operations.ts';
+import { colon } from '../../data/text.ts';
 import { usePatient } from '../../patients/current-patient.ts';
 import { numberOf } from '../../patients/search/patient-line.tsx';
 import { PatientName } from '../../patients/search/patient-name.tsx';
@@ -226,7 +227,7 @@ function PatientRow({ row, onList, onInvoice }: { row: Row; onList(): void; onIn
       joined(
         '\n',
         consultations.length > 1 ? time : '',
-        ...blocks.map(({ label, text }) => `${label} : ${text}`),
+        ...blocks.map(({ label, text }) => `${label}${colon()} ${text}`),
       ),
     )
     .join('\n\n');

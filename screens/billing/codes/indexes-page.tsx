@@ -12,6 +12,7 @@ import {
 import { printedDay } from '#shared/dates.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { useAnswer } from '../../data/operations.ts';
+import { colon } from '../../data/text.ts';
 import { useRecordEdits } from '../../ui/edit/use-record-edit.ts';
 import { DateField } from '../../ui/forms/date-field.tsx';
 import { Form } from '../../ui/forms/form.tsx';
@@ -109,7 +110,7 @@ const valuesOf = (entries: readonly Entry[]): CnsIndexValue[] =>
 
 const shownValues = (values: unknown) =>
   (values as CnsIndexValue[])
-    .map(({ valid_from, cns_index }) => `${printedDay(valid_from)} : ${cns_index}`)
+    .map(({ valid_from, cns_index }) => `${printedDay(valid_from)}${colon()} ${cns_index}`)
     .join('\n');
 
 const inForce = (entries: readonly Entry[], today: string): Entry | undefined =>

@@ -24,7 +24,7 @@ import {
 } from '#rules/rules.ts';
 import { fastTextOf } from '#shared/billing/fast-text.ts';
 import { localDay } from '#shared/dates.ts';
-import { text } from '../../data/text.ts';
+import { colon, text } from '../../data/text.ts';
 
 interface Props {
   livreBleu: LivreBleu;
@@ -238,7 +238,8 @@ function Summary({ run: { issues, unknownCodes, hasFailed } }: { run: TemplateCh
     return (
       count > 0 && (
         <Badge key={severity} variant="light" color={color} tt="none">
-          {t(label.key, label.french)} : {count}
+          {t(label.key, label.french)}
+          {colon()} {count}
         </Badge>
       )
     );

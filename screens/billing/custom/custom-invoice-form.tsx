@@ -11,6 +11,7 @@ import {
 import { localDay, printedDay } from '#shared/dates.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
+import { colon } from '../../data/text.ts';
 import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
 import { DateField } from '../../ui/forms/date-field.tsx';
 import { Form } from '../../ui/forms/form.tsx';
@@ -51,7 +52,7 @@ const headOf = (head: Omit<Draft, 'lines'>): Omit<Draft, 'lines'> => ({
   unit_price_header: head.unit_price_header,
 });
 const shownItem = ({ date, quantity, unitPrice }: CustomInvoiceItem) =>
-  `${printedDay(date)} : ${quantity} × ${shownAmount(unitPrice * 100)}`;
+  `${printedDay(date)}${colon()} ${quantity} × ${shownAmount(unitPrice * 100)}`;
 const itemOf = ({ date, quantity, unitPrice }: Line) => ({
   date: date ?? '',
   quantity: Number(quantity) || 0,

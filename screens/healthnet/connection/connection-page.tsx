@@ -3,6 +3,7 @@ import { IconCircleCheck, IconCircleX, IconExternalLink } from '@tabler/icons-re
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, type InputOf, useAction, useAnswer } from '../../data/operations.ts';
+import { colon } from '../../data/text.ts';
 import { AutosaveInput } from '../../ui/forms/autosave-input.tsx';
 import { confirm } from '../../ui/pages/confirm.tsx';
 import { SettingsPage } from '../../ui/pages/layouts.tsx';
@@ -227,7 +228,8 @@ function Check({ isGood, children }: { isGood: boolean; children: string }) {
   return (
     <Text display="flex" style={{ alignItems: 'center', gap: 'var(--mantine-spacing-xs)' }}>
       <Icon size={18} color={`var(--mantine-color-${color}-light-color)`} aria-hidden />
-      {children} : {answer}
+      {children}
+      {colon()} {answer}
     </Text>
   );
 }

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { Refusal } from '../../data/bridge.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, upload, useAction, useAnswer } from '../../data/operations.ts';
+import { colon } from '../../data/text.ts';
 import { FileDrop } from '../../ui/forms/file-drop.tsx';
 import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
 import { DataTable } from '../../ui/lists/data-table.tsx';
@@ -78,7 +79,8 @@ function FromDump() {
             </Button>
             {codeSets.map(({ name, codes }) => (
               <Badge key={name} variant="default" tt="none">
-                {name} : {codes.map(({ code }) => code).join(', ')}
+                {name}
+                {colon()} {codes.map(({ code }) => code).join(', ')}
               </Badge>
             ))}
           </Group>

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { type ListPerson, type ListRow, withDefaults } from '#shared/imports/lists/person.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
+import { colon } from '../../data/text.ts';
 import { type Column, DataTable } from '../../ui/lists/data-table.tsx';
 import type { Key } from '../../ui/lists/long-table.tsx';
 import { useFieldName, useFieldValue } from '../names.ts';
@@ -69,7 +70,7 @@ export function PersonsTable({ label, rows, hasChanges, emails, onEmails, ...mar
         changes.map(({ field, from, to }, index) => (
           <span key={field}>
             {index > 0 && ' · '}
-            <Text span c="dimmed">{`${nameOf(field)} : `}</Text>
+            <Text span c="dimmed">{`${nameOf(field)}${colon()} `}</Text>
             {from && `${shownValue(field, from)} → `}
             {shownValue(field, to) || '—'}
           </span>

@@ -4,6 +4,7 @@ import { useNavigate } from 'react-router';
 import { formatMatricule, shownMatricule } from '#shared/patients/matricule.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { errorText } from '../../data/refusals.ts';
+import { colon } from '../../data/text.ts';
 import { SettingsPage } from '../../ui/pages/layouts.tsx';
 import type { Result } from './review-page.tsx';
 import { useUndoList } from './use-undo-list.ts';
@@ -41,7 +42,7 @@ export function ListResult({ result, onClose }: { result: Result; onClose(): voi
             })}
           >
             {errors.map(({ patientName, message }, index) => (
-              <Text key={index}>{`${patientName} : ${errorText(new Refusal(message))}`}</Text>
+              <Text key={index}>{`${patientName}${colon()} ${errorText(new Refusal(message))}`}</Text>
             ))}
           </Alert>
         )}
@@ -53,7 +54,9 @@ export function ListResult({ result, onClose }: { result: Result; onClose(): voi
             })}
           >
             {changedMatricules.map(({ patientName, from, to }) => (
-              <Text key={to}>{`${patientName} : ${shownMatricule(from)} → ${formatMatricule(to)}`}</Text>
+              <Text
+                key={to}
+              >{`${patientName}${colon()} ${shownMatricule(from)} → ${formatMatricule(to)}`}</Text>
             ))}
           </Alert>
         )}

@@ -14,7 +14,7 @@ import { type TemplateField, templateFields } from '#shared/mail/templates.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { refusalText } from '../../data/refusals.ts';
-import { text, type Text as Wording } from '../../data/text.ts';
+import { colon, text, type Text as Wording } from '../../data/text.ts';
 import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
 import { Form } from '../../ui/forms/form.tsx';
 import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
@@ -73,7 +73,7 @@ function Texts({ stored }: { stored: InvoiceEmailSettings }) {
       const [, kind, name] = field.split('.') as [string, EmailTemplateKind?, string?];
       if (!kind) return { name: labels.sender, show: (id) => senders.get(Number(id)) };
       const label = name === 'subject' ? labels.subject : labels.body;
-      return { name: `${invoiceEmailKindLabel(kind)} : ${label}`, hasLines: name === 'body' };
+      return { name: `${invoiceEmailKindLabel(kind)}${colon()} ${label}`, hasLines: name === 'body' };
     },
   });
   const template = settings.templates[kind];

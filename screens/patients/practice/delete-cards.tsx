@@ -7,6 +7,7 @@ import { Refusal } from '../../data/bridge.ts';
 import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { makeRequest } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
+import { colon } from '../../data/text.ts';
 import { useDoctorName } from '../../shell/context.ts';
 import { Dialog } from '../../ui/pages/dialog.tsx';
 import type { PlacedCard } from './card-comparison.tsx';
@@ -54,7 +55,7 @@ function Question({ cards, onClose }: { cards: readonly PlacedCard[]; onClose():
         );
         if (!deleted) throw new Refusal('patient_missing');
       } catch (error) {
-        refused.push(`${nameOf(doctorCode)} : ${errorText(error)}`);
+        refused.push(`${nameOf(doctorCode)}${colon()} ${errorText(error)}`);
       }
     }
     if (refused.length) notifyWarning(refused.join('\n'));

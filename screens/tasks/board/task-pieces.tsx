@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { fullName } from '#shared/documents/people.ts';
 import type { TaskLabel } from '#shared/tasks/settings.ts';
 import type { LabSummary, TaskRecord } from '#shared/tasks/task.ts';
+import { colon } from '../../data/text.ts';
 import { PersonAvatar } from '../../ui/person-avatar.tsx';
 import type { TaskSettings } from '../data/board.ts';
 import { LabelChip } from '../labels/label-chip.tsx';
@@ -109,7 +110,7 @@ export function AbnormalValues({ summary }: { summary: LabSummary | null }) {
     defaultValue_other: '{{count}} valeurs anormales',
   });
   return (
-    <Group gap="xs" wrap="nowrap" title={`${title} : ${abnormalValues(summary)}`}>
+    <Group gap="xs" wrap="nowrap" title={`${title}${colon()} ${abnormalValues(summary)}`}>
       <Badge size="sm" color="red" flex="none">
         {summary.count}
       </Badge>
