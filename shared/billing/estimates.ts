@@ -42,7 +42,7 @@ export interface BilledActs {
   fromIt?: CnsCodeLine[];
   /** By invoices made from no estimate. */
   typed?: CnsCodeLine[];
-  /** By each invoice made from his other estimates, with the acts that those plan. */
+  /** By each invoice made from his other estimates, with the acts of those that waited then. */
   fromOthers?: { lines: CnsCodeLine[]; planned: CnsCodeLine[] }[];
 }
 

@@ -301,10 +301,8 @@ test('of two variants, what one has billed since isn’t offered by the other, a
   const first = await plan(act('DB10', '900,00', '36'), act('DA52', '1200,00'), denture);
   const second = await plan(act('DB10', '850,00', '36'), act('DB34', '300,00'), denture);
   const bill = async (estimationId: number, ...added: CnsCodeLine[]) => {
-    const planned = readInvoiceData(
-      (await ask('get-estimation', { id: estimationId }))!.unbilled_data,
-    )!.lines;
-    const data = writeClassicData([...planned, ...added]);
+    const { unbilled_data } = (await ask('get-estimation', { id: estimationId }))!;
+    const data = writeClassicData([...(readInvoiceData(unbilled_data)?.lines ?? []), ...added]);
     return (await ask('add-facture-classique', { ...invoiceOf([]), data, estimationId })).invoiceId;
   };
   /** What the history and the record offer. */
@@ -318,10 +316,15 @@ test('of two variants, what one has billed since isn’t offered by the other, a
   const all = 'DB10,DA52,DP10';
   const invoiceId = await bill(second, act('DA52', '1200,00'));
   expect(await offered()).toEqual(['DP10', 'DP10']);
+  // Its own denture is billed, so one that is added later is the other’s.
+  const later = await bill(second, denture);
+  expect(await offered()).toEqual(['', '']);
+  db.run`UPDATE invoices SET created_at = '2020-01-01 10:00:00' WHERE id = ${invoiceId}`;
+  expect(await offered()).toEqual(['DB10,DA52', 'DB10,DA52']);
   db.run`UPDATE invoices SET created_at = '2020-01-01 10:00:00'`;
   expect(await offered()).toEqual([all, all]);
   db.run`UPDATE invoices SET created_at = datetime('now')`;
-  await ask('mark-invoices-as-deleted', { ids: [invoiceId] });
+  await ask('mark-invoices-as-deleted', { ids: [invoiceId, later] });
   // The other one waits again, too, and is the newer.
   expect((await offered())[0]).toBe(all);
 });

@@ -75,20 +75,25 @@ export function unbilledDataOf(db: Database, id: number): string | null {
     WHERE patient_id = ${patientId}`.map(({ madeInvoices, data, ...estimate }) => ({
     ...estimate,
     lines: linesOf(data),
+    /** What an invoice can still bill of it. */
+    waiting: linesOf(data),
     invoiceIds: asArray(parseJson(madeInvoices)) as number[],
   }));
   const estimate = estimates.find((each) => each.id === id)!;
   const billed: Required<BilledActs> = { fromIt: [], typed: [], fromOthers: [] };
-  for (const invoice of db.all<{ id: number; data: string }>`
-    SELECT id, data FROM invoices
-    WHERE (id IN ${sql.list(estimate.invoiceIds)}
-        OR patient_id = ${patientId} AND created_at >= ${estimate.created_at})
-      AND deleted_at IS NULL AND fully_deleted_at IS NULL`) {
+  for (const invoice of db.all<{ id: number; data: string; isSince: number }>`
+    SELECT id, data, created_at >= ${estimate.created_at} AS isSince FROM invoices
+    WHERE (id IN ${sql.list(estimates.flatMap(({ invoiceIds }) => invoiceIds))} OR patient_id = ${patientId} AND isSince)
+      AND deleted_at IS NULL AND fully_deleted_at IS NULL
+    ORDER BY id`) {
     const lines = linesOf(invoice.data);
     const madeFrom = estimates.filter(({ invoiceIds }) => invoiceIds.includes(invoice.id));
     if (madeFrom.includes(estimate)) billed.fromIt.push(...lines);
     else if (!madeFrom.length) billed.typed.push(...lines);
-    else billed.fromOthers.push({ lines, planned: madeFrom.flatMap(({ lines }) => lines) });
+    else if (invoice.isSince)
+      billed.fromOthers.push({ lines, planned: madeFrom.flatMap(({ waiting }) => waiting) });
+    // What one invoice has billed of an estimate, the next one doesn't bill again.
+    for (const each of madeFrom) each.waiting = unbilledActs(each.waiting, { fromIt: lines });
   }
   const rest = unbilledActs(estimate.lines, billed);
   return rest.length ? JSON.stringify(rest) : null;
