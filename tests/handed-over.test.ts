@@ -10,15 +10,17 @@ import { closeAllDatabases, databaseOf } from '#backend/db/doctor-databases.ts';
 import { createDoctor } from '#backend/doctors/doctors.ts';
 import { features } from '#backend/features.ts';
 import { storeDocument } from '#backend/files/files.ts';
+import { saveRegiboxFileFromClient } from '#backend/labs/inbox/save-delivery.ts';
 import { createPracticeUser } from '#backend/users/practice-users-changes.ts';
+import { resultFiles } from '#stand-ins/lab-program.ts';
 import { type Application, startApplication } from './application.ts';
 
 const [wagner, muller] = ['90000001', '90000002'].map(DoctorCode.from) as [DoctorCode, DoctorCode];
 let application: Application;
 afterEach(() => application.stop());
 
-/** Dr Wagner, who works for Dr Muller too, has a result to read. */
-async function addResult(data: string): Promise<void> {
+/** Dr Wagner, who works for Dr Muller too, has a result to read. Another came to both. */
+async function addResults(data: string): Promise<void> {
   setUserDataFolder(data);
   setIsMulti(true);
   installFeatures(features);
@@ -38,6 +40,18 @@ async function addResult(data: string): Promise<void> {
     { source: 'scan', parts: [{ name: 'inr.txt', bytes: Buffer.from('INR 7,9') }] },
   );
   await askAs(wagner, 'anna')('create-task', { source: 'scan', fileId, title: 'INR 7,9' });
+  const { pdf, xml } = resultFiles({ matricule: '1985031512345', value: 11 });
+  for (const doctor of [wagner, muller]) {
+    const { id } = await saveRegiboxFileFromClient(
+      { doctor, db: databaseOf(doctor) },
+      {
+        document: { name: 'a.pdf', type: 'pdf', bytes: pdf },
+        xml: { name: 'a.xml', bytes: xml },
+        contentType: 1,
+      },
+    );
+    await askAs(doctor, 'anna')('create-task', { source: 'scan', fileId: id, title: 'Hémoglobine' });
+  }
   closeAllDatabases();
 }
 
@@ -54,19 +68,29 @@ async function openOwnTasks(doctor: string, password: string): Promise<Page> {
 }
 
 test('a result that is handed to a colleague stands on his own list, until it is taken back', async () => {
-  application = await startApplication(addResult);
+  application = await startApplication(addResults);
   const his = await openOwnTasks('Dr Jean Muller', 'jean');
-  await his.waitForSelector('main ::-p-text(Rien ne vous attend)');
   const hers = await openOwnTasks('Dr Sophie Wagner', 'sophie');
-  await hers.locator('[data-task] ::-p-text(INR 7,9)').click();
-  await hers.locator('aside button ::-p-text(Dr Wagner)').click();
-  await hers.locator('[role=menuitem] ::-p-text(Dr Jean Muller)').click();
-  await hers.waitForSelector('::-p-text(Elle y est attribuée à Jean Muller.)');
+  const handOver = async (title: string) => {
+    await hers.locator(`[data-task] ::-p-text(${title})`).click();
+    await hers.waitForSelector(`aside ::-p-text(${title})`);
+    await hers.locator('aside button ::-p-text(Dr Wagner)').click();
+    await hers.locator('[role=menuitem] ::-p-text(Dr Jean Muller)').click();
+    await hers.waitForSelector('::-p-text(Elle y est attribuée à Jean Muller.)');
+  };
   const count = (page: Page) => page.$$eval('[data-task]', (cards) => cards.length);
   await expect.poll(() => count(his)).toBe(1);
-  expect(await count(hers)).toBe(0);
 
+  // He has this one already. Taken back, it would take his own along.
+  await handOver('Hémoglobine');
+  expect(await hers.$('button ::-p-text(Annuler)')).toBe(null);
+  await expect.poll(() => count(hers)).toBe(1);
+  expect(await count(his)).toBe(1);
+
+  await handOver('INR 7,9');
+  await expect.poll(() => count(his)).toBe(2);
+  await expect.poll(() => count(hers)).toBe(0);
   await hers.locator('button ::-p-text(Annuler)').click();
   await expect.poll(() => count(hers)).toBe(1);
-  await expect.poll(() => count(his)).toBe(0);
+  await expect.poll(() => count(his)).toBe(1);
 });

@@ -2,7 +2,7 @@ import { Button, Menu } from '@mantine/core';
 import { IconCheck, IconChevronDown } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { assigneeOf } from '#shared/tasks/task-changes.ts';
-import { notifyError } from '../../data/notifications.ts';
+import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { makeRequest } from '../../data/operations.ts';
 import { bringPatient } from '../../patients/practice/same-person.tsx';
 import { notifyWithAction } from '../../ui/pages/notify-with-action.tsx';
@@ -20,7 +20,10 @@ export function DoctorMenu({ board, task, onOpen }: SectionProps) {
     const { moved, lost } = await moveTo(toDoctor, card?.patientId ?? null);
     const d = board.doctorOf(toDoctor)?.doctorShortName ?? toDoctor;
     const message = t('tasks.board.toastMovedToDoctor', 'La tâche est chez {{d}}.', { d });
-    notifyWithAction([message, lost].filter(Boolean).join(' '), {
+    const told = [message, lost].filter(Boolean).join(' ');
+    // It joined the colleague's own task for the same exam, which would leave his records with it.
+    if (moved.uuid !== task.uuid) return notifySuccess(told);
+    notifyWithAction(told, {
       label: t('tasks.board.undo', 'Annuler'),
       run: () => takeBack(moved).catch(notifyError),
     });
