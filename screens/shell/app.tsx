@@ -4,7 +4,7 @@ import { Navigate, Outlet, useLocation, useMatches } from 'react-router';
 import { valuesOf } from '#shared/extension-point.ts';
 import type { Language } from '#shared/languages.ts';
 import { dateInWords } from '../data/date-words.ts';
-import { notifyError } from '../data/notifications.ts';
+import { hideWarnings, notifyError } from '../data/notifications.ts';
 import { useAnswer, WindowDoctor } from '../data/operations.ts';
 import { setLanguage } from '../data/text.ts';
 import { Failed } from '../ui/pages/states.tsx';
@@ -26,6 +26,7 @@ export function App() {
   const ownPage = page?.isWindow && page;
   const isOthersPage = useIsOthersPage(accountOf(installation.data), page);
   useWindowTitle(installation.data, ownPage);
+  useWarningsOfAccount(installation.data?.doctor);
   usePreload(Boolean(installation.data) && isLanguageLoaded && !ownPage, installation.data?.doctor);
   useUnsavedGuard();
   const isAnotherDatabase = useIsAnotherDatabase(installation.data);
@@ -138,6 +139,13 @@ function usePreload(isShown: boolean, doctor: string | null | undefined): void {
       isOpen = false;
     };
   }, [pages, extensions, isShown, doctor]);
+}
+
+/** The pages of an account may name a text even as they go, so its warnings are hidden once they have gone. */
+function useWarningsOfAccount(doctor: string | null | undefined): void {
+  useEffect(() => {
+    if (doctor === null) hideWarnings();
+  }, [doctor]);
 }
 
 /** The title names the open account, to tell several windows apart in the taskbar. While it starts, "Vuzo…" stays. */

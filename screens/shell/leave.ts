@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
 import { redirect, replace } from 'react-router';
-import { hideWarnings, notifyError } from '../data/notifications.ts';
+import { notifyError } from '../data/notifications.ts';
 import { holdsFormerPages, makeRequest, queryClient } from '../data/operations.ts';
 
 /**
@@ -17,7 +17,7 @@ export async function leaveDoctor({ request }: { request: Request }): Promise<Re
     location.replace(request.url);
     return new Promise(() => {});
   }
-  await makeRequest('leave-doctor', {}).then(hideWarnings, notifyError);
+  await makeRequest('leave-doctor', {}).catch(notifyError);
   await queryClient.invalidateQueries({ queryKey: ['get-installation'] });
   // The next person at this window may see less.
   queryClient.removeQueries({ predicate: ({ queryKey }) => queryKey[2] !== null });
