@@ -92,7 +92,12 @@ function DocumentForm({ form, page, context, props }: Props) {
   // An edit that can't be loaded shows no empty form, which could be taken for the document.
   const hasFields = !isReading && (canSave || props.draft !== undefined);
 
+  const hadFields = useRef(false);
   useEffect(() => {
+    // With its fields on screen, only the user goes from the acts to the form and back.
+    const isOnwards = hadFields.current;
+    hadFields.current = hasFields;
+    if (!props.takesFocus && !isOnwards) return;
     const find = (selector: string) => fields.current?.querySelector<HTMLInputElement>(selector);
     const first =
       find('[data-field]:enabled:not([data-issued], [type=radio]:not(:checked))') ?? find('[data-field]');

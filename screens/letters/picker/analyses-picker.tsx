@@ -17,7 +17,7 @@ import { analysesTarget, isTicked, tick, untick } from './ticks.ts';
 const NARROW_BELOW = 620;
 
 /** A catalogue of analyses. A tick writes the analysis into the composer's text, which alone says what is ticked. */
-export function AnalysesPicker({ patientId }: RecordFormProps) {
+export function AnalysesPicker({ patientId, takesFocus }: RecordFormProps) {
   const { t } = useTranslation();
   const { ref, width } = useElementSize();
   const isNarrow = width > 0 && width < NARROW_BELOW;
@@ -136,7 +136,7 @@ export function AnalysesPicker({ patientId }: RecordFormProps) {
         <TextInput
           type="search"
           flex={1}
-          autoFocus
+          autoFocus={takesFocus}
           data-autofocus
           data-mantine-stop-propagation={search ? true : undefined}
           aria-label={searchLabel}

@@ -19,7 +19,7 @@ import { TemplateDialog } from './template-dialog.tsx';
 import { type Template, useTemplates } from './use-templates.ts';
 
 /** The doctor's templates. A click copies one into the composer; Enter in the search copies the best match. */
-export function PrescriptionTemplatesBlock({ patientId }: RecordFormProps) {
+export function PrescriptionTemplatesBlock({ patientId, takesFocus }: RecordFormProps) {
   const { t } = useTranslation();
   const templates = useTemplates();
   const categories = useAnswer('get-template-categories', {}).data ?? [];
@@ -45,7 +45,7 @@ export function PrescriptionTemplatesBlock({ patientId }: RecordFormProps) {
   return (
     <Stack gap="sm">
       <TextInput
-        autoFocus
+        autoFocus={takesFocus}
         aria-label={searchLabel}
         placeholder={searchLabel}
         value={query}

@@ -1,6 +1,6 @@
 import { ActionIcon, CloseButton, Tooltip } from '@mantine/core';
 import { IconAppWindow, IconLayoutSidebarRight } from '@tabler/icons-react';
-import { memo, type PointerEvent, useRef, useState } from 'react';
+import { memo, type PointerEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   clampPanelWidth,
@@ -17,7 +17,7 @@ import { recordForms } from '../extension-points.ts';
 import { trackPointerDrag } from '../layout/pointer-drag.ts';
 import { useActionDisplay } from '../layout/record-layout.ts';
 import classes from './forms.module.css';
-import type { PatientFormEntry } from './open-forms.ts';
+import { isJustOpened, leaveForm, type PatientFormEntry } from './open-forms.ts';
 import type { RecordForm } from './record-form.ts';
 import { usePatientForms } from './use-forms.ts';
 
@@ -57,6 +57,8 @@ function FormHost({ patientId, form, entry }: Props & { entry: PatientFormEntry 
   const { instance, opening, draft } = entry;
   const { formType = '' } = opening;
   const { mode, width } = displayOf(config, form, formType);
+  const takesFocus = mode === 'modal' || isJustOpened(instance);
+  useEffect(() => () => leaveForm(instance), [instance]);
 
   const close = () => forms.close(form, instance);
   const cancel = async () => (!forms.hasDraft(form) || (await askToGiveUp())) && close();
@@ -64,7 +66,10 @@ function FormHost({ patientId, form, entry }: Props & { entry: PatientFormEntry 
   const content = (
     <SlotContent
       slot={form}
-      props={{ ...opening, patientId, draft, setDraft, close, cancel, entry: () => forms.entryOf(form) }}
+      props={{
+        ...{ ...opening, patientId, takesFocus, draft, setDraft, close, cancel },
+        entry: () => forms.entryOf(form),
+      }}
     />
   );
   const title = t(form.label.key, form.label.french);

@@ -10,6 +10,16 @@ export interface PatientFormEntry {
 
 type Form = Pick<RecordForm, 'displayKey' | 'label' | 'isTool'>;
 
+/** The form that the user has opened last, until it goes off the screen. */
+let openedLast: string | null = null;
+
+/** Whether the user has opened this form, and isn't only back at its patient. */
+export const isJustOpened = (instance: string): boolean => openedLast === instance;
+
+export function leaveForm(instance: string): void {
+  if (isJustOpened(instance)) openedLast = null;
+}
+
 const draftKey = ({ displayKey }: Form) => `form:${displayKey}`;
 
 /** One patient's open forms. They are drafts of the patient's tab, so they survive other pages and a reload. */
@@ -34,7 +44,9 @@ export class PatientForms {
   /** Replaces what the form held. An edit also closes the `others`, except those with a draft. */
   open(form: Form, opening: FormOpening, others: readonly Form[] = []): void {
     for (const other of opening.isUpdate ? others : []) if (!this.hasDraft(other)) this.#set(other, null);
-    this.#set(form, { instance: crypto.randomUUID(), opening });
+    const instance = crypto.randomUUID();
+    openedLast = instance;
+    this.#set(form, { instance, opening });
   }
 
   setDraft(form: Form, instance: string, draft: unknown): void {

@@ -26,6 +26,8 @@ export interface FormOpening {
 
 export interface RecordFormProps extends FormOpening {
   patientId: number;
+  /** Whether its first field takes the focus. Beside a record that is drawn again, that belongs to the visit. */
+  takesFocus: boolean;
   /** What was typed. The form remounts with another patient or display mode, so its own state would be lost. */
   draft: unknown;
   /** Takes JSON, or undefined while nothing is unsaved. */
