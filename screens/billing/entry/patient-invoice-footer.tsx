@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { Link, useNavigate } from 'react-router';
 import { hasDrafts, hasLosableDrafts, useOpenPatients } from '../../patients/open/open-patients.ts';
 import { Slots } from '../../shell/extensions.tsx';
+import { isPatientComing } from '../../ui/pages/awaited-page.ts';
 import { mayLeavePage } from '../../ui/pages/unsaved.ts';
 import { EstimateButtons } from '../estimates/estimate-buttons.tsx';
 import { useShortcuts } from './acts/reference-data.ts';
@@ -87,9 +88,11 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
         size="compact-sm"
         title="F2"
         aria-keyshortcuts="F2"
-        onClick={() =>
-          openDialog ? openDialog(patientId) : openInvoice({ flow: 'invoice', state: { patientId } })
-        }
+        onClick={() => {
+          if (isPatientComing()) return;
+          if (openDialog) openDialog(patientId);
+          else openInvoice({ flow: 'invoice', state: { patientId } });
+        }}
       >
         {t('headers.invoiceStep1', 'Nouvelle facture')}
       </Button>

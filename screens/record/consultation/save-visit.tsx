@@ -8,6 +8,7 @@ import { connectionProblemOf } from '../../data/connection-problem.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { useSlice } from '../../data/observable.ts';
 import { errorText } from '../../data/refusals.ts';
+import { isPatientComing } from '../../ui/pages/awaited-page.ts';
 import { useRecordStore } from '../store/record.ts';
 import { hasText } from '../store/visit.ts';
 import { VisitDayDialog } from './visit-day.tsx';
@@ -22,7 +23,8 @@ export function SaveVisitButton({ patientId }: { patientId: number }) {
   const [isAskingDay, setAskingDay] = useState(false);
 
   async function saveOpenVisit(createdAt?: string) {
-    if (visit.state.isSaving) return;
+    // It would save what is still being written about the patient before.
+    if (visit.state.isSaving || isPatientComing()) return;
     if (visit.begunEarlier && !createdAt) return setAskingDay(true);
     setAskingDay(false);
     // A field that fails says so itself.

@@ -8,6 +8,7 @@ import { localDay } from '#shared/dates.ts';
 import { notifyError } from '../../../data/notifications.ts';
 import { WindowDoctor } from '../../../data/operations.ts';
 import { type Patient, usePatient } from '../../../patients/current-patient.ts';
+import { isPatientComing } from '../../../ui/pages/awaited-page.ts';
 import { beginInvoice } from '../../../ui/pages/unsaved.ts';
 import { linesOfFastText } from '../acts/act-lines.ts';
 import { usePricing } from '../acts/reference-data.ts';
@@ -46,7 +47,7 @@ export function useFastBilling(patientId: number | null, onPreviewStored?: () =>
     };
   }, [patientId]);
   const begin = (linesOn: (day: string, pricing: Pricing) => CnsCodeLine[]) => {
-    if (!patient || !pricing || !visit.isReady || preview.isPending) return;
+    if (!patient || !pricing || !visit.isReady || preview.isPending || isPatientComing()) return;
     void beginInvoice(patient.id, async () => {
       const isOfVisit = onPreviewStored && !visit.wantsMore;
       const visitDay = isOfVisit ? (await fetchVisit(patient.id, doctor)).visitDay : localDay();
