@@ -211,4 +211,10 @@ test('the key of a tab means whom the user has seen there, though another one ta
   await page.keyboard.press('Enter');
   await page.keyboard.type(' vive');
   await firstText(thill, 'Soif vive');
+
+  // The wrong tab, and back before its page is drawn.
+  await pressWithControl(page, 'Digit2');
+  await pressWithControl(page, 'Digit1');
+  await page.keyboard.type(' depuis hier');
+  await firstText(thill, 'Soif vive depuis hier');
 });

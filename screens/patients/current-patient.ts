@@ -5,8 +5,8 @@ import { notifyError } from '../data/notifications.ts';
 import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../data/operations.ts';
 import { usePermission } from '../shell/context.ts';
 import { useExtensions } from '../shell/extensions.tsx';
-import { awaitPatient, patientOnScreen, typeAhead } from '../ui/pages/awaited-page.ts';
-import { cancelLeaving } from '../ui/pages/unsaved.ts';
+import { awaitPatient, drawnPatient, patientOnScreen, typeAhead } from '../ui/pages/awaited-page.ts';
+import { cancelLeaving, loseChoice } from '../ui/pages/unsaved.ts';
 import { recordReads } from './extension-points.ts';
 import { type PatientTab, RECORD_PATH, useOpenPatientsSlice } from './open/open-patients.ts';
 
@@ -49,18 +49,20 @@ export function useOpenPatient(): (
       cancelLeaving(patientId);
       return typeAhead(typed);
     }
+    /** The way back to a page that is being left leads there at once. */
+    const isBack = !patientOnScreen() && drawnPatient() === patientId;
     const isLastChoice = awaitPatient(patientId);
     typeAhead(typed);
     try {
       if (mayReadRecord) for (const read of reads) read(patientId, doctor);
       // The tab strip has read his card already.
-      if (!tab) await fetchAnswer('get-patient', { id: patientId }, doctor);
+      if (!tab && !isBack) await fetchAnswer('get-patient', { id: patientId }, doctor);
       if (!isLastChoice()) return;
       await (tab
         ? navigate(tab.page.path, { state: tab.page.state })
         : navigate(RECORD_PATH, { state: { patientId, inNewTab } }));
     } catch (error) {
-      if (isLastChoice()) cancelLeaving();
+      if (isLastChoice()) loseChoice(patientId);
       notifyError(error);
     }
   };

@@ -47,8 +47,8 @@ export function PatientTabStrip() {
   const switchTo = useCallbackRef((patientId: number) =>
     openPatient(patientId, { tab: patients.tabOf(patientId), inNewTab: showTabs }),
   );
-  const switchByKey = async (patientId: number) => {
-    if (!document.querySelector('[aria-modal=true]') || (await takeBackQuestion())) void switchTo(patientId);
+  const switchByKey = (patientId: number) => {
+    if (!document.querySelector('[aria-modal=true]') || takeBackQuestion()) void switchTo(patientId);
   };
   useDraftGuards(isOnScreen);
   useOpenHandedOverPatient();

@@ -5,8 +5,9 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Refusal } from '../../data/bridge.ts';
 import { errorText } from '../../data/refusals.ts';
+import { expectAnswer } from '../../ui/pages/awaited-page.ts';
 import { dialogSizes } from '../../ui/pages/dialog.tsx';
-import { type Leaving, mayAsk, useLeaveGuard } from '../../ui/pages/unsaved.ts';
+import { askOnLeaving, type Leaving, useLeaveGuard } from '../../ui/pages/unsaved.ts';
 import { VisitDayButtons } from '../consultation/visit-day.tsx';
 import type { Visit } from '../store/visit.ts';
 
@@ -29,7 +30,7 @@ export function useUnsavedConsultationGuard(record: UnsavedRecord): void {
   const isBilled = ({ invoice }: Pick<Leaving, 'invoice'>) =>
     invoice !== null && (invoice.patientId ?? patientId) === patientId;
   const guard = async (leaving: Leaving) => {
-    const { isClosing, isTabClosing, showWindow } = leaving;
+    const { isClosing, isTabClosing, showWindow, signal } = leaving;
     if (!(await record.saveFixedData())) return false;
     // Right after Ctrl+S, a question would close by itself, and a click on its buttons land on the page below.
     await visit.saving?.catch(() => {});
@@ -41,38 +42,43 @@ export function useUnsavedConsultationGuard(record: UnsavedRecord): void {
     if (!hasUnsaved()) return true;
     const savesAtOnce = saveWithoutAsking && !isOthers;
     if (savesAtOnce && (await succeeds(() => visit.save(visit.usualMoment)))) return true;
-    if (!isClosing && !(await mayAsk())) return false;
-    if (!hasUnsaved()) return true;
-    showWindow();
-    return new Promise<boolean>((resolve) => {
-      const answer = (mayLeave: boolean) => {
-        resolve(mayLeave);
-        modals.close(id);
-      };
-      // A save whose answer was lost may have gone through: once the connection is back, nothing is left to save.
-      const unsubscribe = visit.subscribe(() => hasUnsaved() || answer(true));
-      const id = modals.open({
-        title: i18next.t('unsavedConsultationGuard.title', 'Données de consultation non sauvegardées'),
-        closeOnClickOutside: false,
-        size: dialogSizes.form,
-        closeButtonProps: { 'aria-label': i18next.t('ui.close', 'Fermer') },
-        onClose() {
+    const ask = async (signal: AbortSignal) => {
+      if (!hasUnsaved()) return true;
+      showWindow();
+      expectAnswer();
+      return new Promise<boolean>((resolve) => {
+        const answer = (mayLeave: boolean) => {
           unsubscribe();
-          resolve(false);
-        },
-        children: (
-          <Question
-            visit={visit}
-            // When saving without asking, the question comes only after that save has failed.
-            hasFailedBefore={savesAtOnce}
-            // Half a note must not become a visit by a stray Enter, but one that is billed is complete.
-            isSaveUsual={!isOthers && (saveWithoutAsking || isBilled(leaving))}
-            canDiscard={isClosing}
-            onLeave={() => answer(true)}
-          />
-        ),
+          resolve(mayLeave);
+          modals.close(id);
+        };
+        // A save whose answer was lost may have gone through: once the connection is back, nothing is left to save.
+        const unsubscribe = visit.subscribe(() => hasUnsaved() || answer(true));
+        const id = modals.open({
+          title: i18next.t('unsavedConsultationGuard.title', 'Données de consultation non sauvegardées'),
+          closeOnClickOutside: false,
+          size: dialogSizes.form,
+          closeButtonProps: { 'aria-label': i18next.t('ui.close', 'Fermer') },
+          onClose() {
+            unsubscribe();
+            resolve(false);
+          },
+          children: (
+            <Question
+              visit={visit}
+              // When saving without asking, the question comes only after that save has failed.
+              hasFailedBefore={savesAtOnce}
+              // Half a note must not become a visit by a stray Enter, but one that is billed is complete.
+              isSaveUsual={!isOthers && (saveWithoutAsking || isBilled(leaving))}
+              canDiscard={isClosing}
+              onLeave={() => answer(true)}
+            />
+          ),
+        });
+        signal.addEventListener('abort', () => answer(false));
       });
-    });
+    };
+    return isClosing ? ask(signal) : askOnLeaving(leaving, ask);
   };
   useLeaveGuard(
     guard,

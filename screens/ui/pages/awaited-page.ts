@@ -11,14 +11,21 @@ interface Awaited {
   /** A patient's id, what a shortcut opens next, or the field behind a dialog. */
   what: number | 'next' | 'behind';
   isGoal(focused: Element): boolean;
+  /** The patient's header that was drawn as the wait began. */
+  header: Element | null;
   /** The router has begun to open the page. */
   isOpening?: boolean;
+  /** The page can't come. */
+  isLost?: boolean;
 }
 let awaited: Awaited | null = null;
 
 /** How long a page may take to focus a field, once nothing is asked any more. */
 const MAX_WAIT_MS = 10_000;
+/** Who hasn't typed for so long reads what the screen says. */
+const PAUSE_MS = 1000;
 let timer = 0;
+let typedAt = 0;
 
 /** What had the focus as the wait began. */
 let before: Element | null = null;
@@ -28,11 +35,34 @@ let lastField: HTMLElement | null = null;
 
 let choices = 0;
 
-/** Who is on screen: the page's header names him. The active tab only follows it. */
-export function patientOnScreen(): number | null {
-  const header = document.querySelector<HTMLElement>('[data-patient-header]');
+/** The key of the page that is drawn, in the router's history. */
+let drawnKey: string | null = null;
+
+/** The root component calls it after each change of page. */
+export function notePage(key: string): void {
+  drawnKey = key;
+  const patientId = patientOnScreen();
+  if (!awaited || !patientId || awaited.what !== patientId) return;
+  // A field that was there before doesn't take the focus anew: the page has changed only in part, or the user is back at it
+  // before another one was drawn.
+  if (!lastField?.isConnected && awaited.header !== patientHeader()) return;
+  awaited.isGoal = (focused) => isOnPageOf(patientId, focused);
+  focusPage();
+}
+
+/** Whether the router has gone on, and the next page is still being drawn. */
+export const isPageLeft = (): boolean => (history.state?.key ?? 'default') !== drawnKey;
+
+const patientHeader = () => document.querySelector<HTMLElement>('[data-patient-header]');
+
+/** Whose page is drawn, even if it is being left. The page's header names him. */
+export function drawnPatient(): number | null {
+  const header = patientHeader();
   return header && Number(header.dataset.patientHeader);
 }
+
+/** Who is on screen. The active tab only follows it. */
+export const patientOnScreen = (): number | null => (isPageLeft() ? null : drawnPatient());
 
 /** Whether somebody was chosen who isn't on screen yet. A shortcut would still act on the patient before him. */
 export const isPatientComing = (): boolean =>
@@ -97,12 +127,41 @@ export function stayOnPage(patientId?: number): void {
   focusPage();
 }
 
+/** The patient can't come. Who is still typing for him isn't interrupted: he stays where he is once he pauses. */
+export function stayOncePaused(patientId: number): void {
+  if (awaited?.what !== patientId) return;
+  awaited.isLost = true;
+  startTimer(PAUSE_MS);
+}
+
 /** After a question, the keys belong to the awaited page again, or to the one on which the user has stayed. */
 export function goOnTyping(): void {
-  if (awaited) {
-    waiting.focus({ preventScroll: true });
-    startTimer();
-  } else if (!isInPage(document.activeElement)) focusPage();
+  const focused = document.activeElement;
+  // Somebody already types in a dialog, such as the patient search.
+  if (isTextField(focused) && !isInPage(focused)) return;
+  leaveQuestion();
+  if (awaited) takeKeys();
+  else if (!isInPage(focused)) focusPage();
+}
+
+/** The buttons of a question that was answered or taken back. It fades out, and may take the focus once more. */
+let fading = new Set<Element>();
+let fadesSince = 0;
+const FADE_MS = 500;
+const isFading = (element: Element): boolean => fading.has(element) && Date.now() < fadesSince + FADE_MS;
+
+/** No key is one for the open question any more. */
+export function leaveQuestion(): void {
+  fading = new Set(document.querySelectorAll('[aria-modal=true]:not(:has(input, textarea)) button'));
+  fadesSince = Date.now();
+}
+
+/** Call it before a question, which may take over the buttons of the one before. */
+export const expectAnswer = (): void => fading.clear();
+
+function takeKeys(): void {
+  waiting.focus({ preventScroll: true });
+  startTimer();
 }
 
 /** Where a dialog that opens now returns the focus. */
@@ -121,16 +180,25 @@ export function focusPage(last: HTMLElement | null = lastField): void {
 function wait(what: Awaited['what'], isGoal: Awaited['isGoal']): void {
   before = focusedBefore();
   giveUp();
-  awaited = { what, isGoal };
+  awaited = { what, isGoal, header: patientHeader() };
   waiting.ariaLabel = i18next.t('ui.typedAhead', 'Texte pour la page suivante');
-  document.body.shadowRoot!.append(waiting);
-  goOnTyping();
+  // It comes first, so that Tab leads into the page.
+  document.body.shadowRoot!.prepend(waiting);
+  typedAt = Date.now();
+  takeKeys();
 }
 
-function startTimer(): void {
+function startTimer(after = MAX_WAIT_MS): void {
   clearTimeout(timer);
-  const isAsked = () => document.querySelector('[aria-modal=true]') !== null;
-  timer = window.setTimeout(() => (isAsked() ? startTimer() : giveUp()), MAX_WAIT_MS);
+  timer = window.setTimeout(() => {
+    if (isAsked()) startTimer(after);
+    else if (Date.now() < typedAt + PAUSE_MS) startTimer(PAUSE_MS);
+    else if (awaited?.isLost) stayOnPage();
+    else {
+      giveUp();
+      if (document.activeElement === document.body) focusPage();
+    }
+  }, after);
 }
 
 const giveUp = (): void => nameLost(endWait());
@@ -176,12 +244,17 @@ function onFocus({ target }: FocusEvent): void {
   if (isTextField(target) && target.closest('main')) lastField = target;
   // Others still have to hear of this focus, and no key comes before.
   queueMicrotask(() => {
-    if (!awaited || target !== document.activeElement) return;
-    if (awaited.isGoal(target)) {
+    if (target !== document.activeElement) return;
+    if (isFading(target)) {
+      if (awaited) waiting.focus({ preventScroll: true });
+      focusPage();
+    } else if (!awaited) {
+      return;
+    } else if (awaited.isGoal(target)) {
       if (isTextField(target)) void moveOn(target);
       // A list takes letters itself. On a patient's page, they still wait for a field.
       else if (isInPage(target) && awaited.what === 'next') giveUp();
-    } else if (isInPage(target)) {
+    } else if (isInPage(target) && !isPageFree()) {
       // A dialog that closes gives the focus back to the page that is being left.
       waiting.focus({ preventScroll: true });
     }
@@ -189,23 +262,28 @@ function onFocus({ target }: FocusEvent): void {
 }
 
 /** A question that goes takes the focus with it, after the page under it has looked whether anybody has it. */
-function onFocusOut({ relatedTarget }: FocusEvent): void {
-  if (!awaited || relatedTarget) return;
+function onFocusOut({ target, relatedTarget }: FocusEvent): void {
+  if (relatedTarget || !(awaited || (target as Element).closest('[aria-modal=true]'))) return;
   setTimeout(() => {
-    if (!awaited || document.activeElement !== document.body || isWaitingFocused()) return;
-    waiting.focus({ preventScroll: true });
-    focusPage();
+    if (document.activeElement !== document.body || isWaitingFocused()) return;
+    if (awaited && !isPageFree()) waiting.focus({ preventScroll: true });
+    if (awaited || !isAsked()) focusPage();
   });
 }
+
+/** The awaited patient's page is there, and can be used until somebody types for a field that it doesn't have yet. */
+const isPageFree = (): boolean => awaited?.what === patientOnScreen() && !waiting.value;
 
 /** While a question or a button has the focus, it gets its answer, and all other keys wait. */
 function onKeyDown(event: KeyboardEvent): void {
   const focused = document.activeElement;
-  if (!awaited || isWaitingFocused() || !isTypingKey(event)) return;
+  if (!awaited || !isTypingKey(event)) return;
+  typedAt = Date.now();
+  if (isWaitingFocused()) return;
   // A list chooses by letters.
   if (isTextField(focused) || focused?.matches('select')) return;
   const isAnswer = event.key === 'Enter' || (event.key === ' ' && !waiting.value);
-  if (isAnswer && (isInPage(focused) || focused?.matches('a, :enabled'))) return;
+  if (isAnswer && (isInPage(focused) || (focused?.matches('a, :enabled') && !isFading(focused)))) return;
   event.stopPropagation();
   if (event.key === ' ') {
     // As the key goes up, it would press the button.
@@ -220,15 +298,17 @@ function onKeyDown(event: KeyboardEvent): void {
   const goBack = ({ isComposing }: Event & { isComposing?: boolean }) => {
     if (isComposing) return;
     typed.abort();
-    if (awaited) focused.focus({ preventScroll: true });
+    // A field may have come since somebody clicked on the page.
+    if (isInPage(focused)) focusPage();
+    if (awaited && isWaitingFocused()) focused.focus({ preventScroll: true });
   };
   for (const type of ['input', 'compositionend', 'keyup'])
     waiting.addEventListener(type, goBack, { signal: typed.signal });
 }
 
-/** Who clicks on the page means what he clicks, unless he has chosen a patient. */
+/** Who clicks on the page means what he clicks, unless a patient whom he has chosen is coming. */
 function onPointerDown({ target }: PointerEvent): void {
-  if (typeof awaited?.what === 'string' && isInPage(target as Element)) giveUp();
+  if ((typeof awaited?.what === 'string' || awaited?.isLost) && isInPage(target as Element)) giveUp();
 }
 
 /** A page that is reloaded or closed under a dialog saves what its fields hold. */
@@ -246,6 +326,8 @@ function isTypingKey({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean 
 const isWaitingFocused = (): boolean => document.body.shadowRoot!.activeElement === waiting;
 
 const isTextField = (element: Element | null): boolean => !!element?.matches(':read-write');
+
+const isAsked = (): boolean => document.querySelector('[aria-modal=true]') !== null;
 
 const isInPage = (element: Element | null): boolean => !!document.getElementById('root')?.contains(element);
 
@@ -266,6 +348,10 @@ if (waiting) {
   waiting.style.cssText =
     'position: fixed; top: 0; width: 1px; height: 1px; opacity: 0; pointer-events: none';
   waiting.addEventListener('keydown', (event) => isTypingKey(event) && event.stopPropagation());
+  // Dictated text comes without a key.
+  waiting.addEventListener('input', () => {
+    typedAt = Date.now();
+  });
   document.body.attachShadow({ mode: 'open' }).append(document.createElement('slot'));
   window.addEventListener('focusin', onFocus, true);
   window.addEventListener('focusout', onFocusOut, true);

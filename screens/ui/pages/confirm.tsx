@@ -1,6 +1,7 @@
 import { modals } from '@mantine/modals';
 import i18next from 'i18next';
 import type { ReactNode } from 'react';
+import { expectAnswer } from './awaited-page.ts';
 
 /**
  * Asks before what can't be undone: `if (await confirm({ title, message, yes: 'Supprimer' })) …`
@@ -15,10 +16,13 @@ export function confirm(question: {
   no?: string;
   /** Nothing can be lost: the confirming button has the focus and isn't red. */
   isHarmless?: boolean;
+  /** Takes the question back. The answer is no. */
+  signal?: AbortSignal;
 }): Promise<boolean> {
   const focused = { 'data-autofocus': true };
+  expectAnswer();
   return new Promise((answer) => {
-    modals.openConfirmModal({
+    const id = modals.openConfirmModal({
       title: question.title,
       children: question.message,
       labels: { confirm: question.yes, cancel: question.no ?? i18next.t('ui.cancel', 'Annuler') },
@@ -28,6 +32,11 @@ export function confirm(question: {
       cancelProps: question.isHarmless ? {} : focused,
       onConfirm: () => answer(true),
       onClose: () => answer(false),
+    });
+    question.signal?.addEventListener('abort', () => {
+      // A question that isn't drawn yet closes without telling.
+      answer(false);
+      modals.close(id);
     });
   });
 }

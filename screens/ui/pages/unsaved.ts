@@ -1,4 +1,3 @@
-import { modals } from '@mantine/modals';
 import i18next from 'i18next';
 import {
   createContext,
@@ -10,8 +9,18 @@ import {
   useLayoutEffect,
   useRef,
 } from 'react';
-import { type Blocker, type Location, useBlocker } from 'react-router';
-import { goOnTyping, isPatientComing, noteNavigation, stayOnPage } from './awaited-page.ts';
+import { type Blocker, type Location, useBlocker, useLocation } from 'react-router';
+import {
+  drawnPatient,
+  goOnTyping,
+  isPageLeft,
+  isPatientComing,
+  leaveQuestion,
+  noteNavigation,
+  notePage,
+  stayOncePaused,
+  stayOnPage,
+} from './awaited-page.ts';
 import { confirm } from './confirm.tsx';
 
 /** The forms with typed work that only their own button saves, and whether it is still there. */
@@ -95,6 +104,8 @@ export interface Leaving {
   invoice: { patientId?: number | null } | null;
   /** Raises the window before a question, which may otherwise go unseen. */
   showWindow(): void;
+  /** Aborted once the user stays or chooses anew, while a guard is still busy or asks. */
+  signal: AbortSignal;
 }
 type LeaveGuard = (leaving: Leaving) => Promise<boolean>;
 type LeaveNeed = (leaving: Pick<Leaving, 'invoice'>) => boolean;
@@ -115,6 +126,7 @@ export function useLeaveGuard(guard: LeaveGuard, isNeeded: LeaveNeed = always): 
   }, []);
 }
 
+let departure = new AbortController();
 let checking: Promise<boolean> | null = null;
 
 /** The patients whose invoice is being begun: the user has answered about their visit. */
@@ -124,11 +136,13 @@ const isAnswered = ({ invoice }: Partial<Leaving>): boolean => !!invoice && invo
 /** Runs the guards once, however many ways off the page are tried meanwhile. */
 function runGuards(leaving: Partial<Leaving>): Promise<boolean> {
   if (isAnswered(leaving)) return Promise.resolve(true);
-  const given = { isClosing: false, isTabClosing: false, invoice: null, showWindow() {}, ...leaving };
+  const { signal } = departure;
+  const given = { isClosing: false, isTabClosing: false, invoice: null, showWindow() {}, signal, ...leaving };
   checking ??= (async () => {
     for (const guard of [...guards.keys()]) {
       if (await guard(given)) continue;
-      cancelLeaving();
+      // The answer must not cancel a later choice.
+      if (!signal.aborted) cancelLeaving();
       return false;
     }
     return true;
@@ -140,57 +154,85 @@ function runGuards(leaving: Partial<Leaving>): Promise<boolean> {
 
 /** The navigation that waits for an answer or a save, as the router told it last. */
 let held: Blocker | null = null;
-/** Where the last navigation leads. The router tells it later. */
+/** Where the last navigation leads, unless the user has chosen to stay since. The router tells it later. */
 let wanted: Location | null = null;
 let mayLeave = false;
 let isAsking = false;
 
 /** Drops a navigation that still waits for an answer or a save. Name the patient on screen if he was chosen again. */
 export function cancelLeaving(patientId?: number): void {
+  dropLeaving();
+  stayOnPage(patientId);
+}
+
+/** The patient who was chosen last can't be opened. */
+export function loseChoice(patientId: number): void {
+  dropLeaving();
+  stayOncePaused(patientId);
+}
+
+function dropLeaving(): void {
+  leaveQuestion();
+  departure.abort();
+  departure = new AbortController();
   held?.reset?.();
   held = null;
-  stayOnPage(patientId);
+  wanted = null;
 }
 
 /** Settled once the search is closed that somebody has opened on his way off the page. */
 let searching: Promise<void> | null = null;
 
-/** A question that comes while the user searches would cover the search and take its keys. It waits until he has done. */
+/** Takes back the question that is asked on the way off the page. */
+let makeRoom = () => {};
+
+/** A question would cover the search and take its keys. It makes room, and comes again once the user has done. */
 export function askAfter(search: Promise<void>): void {
   searching = search;
+  makeRoom();
 }
 
-/** Call it before a question that comes by itself. False if the user has chosen meanwhile to stay on the page. */
-export async function mayAsk(): Promise<boolean> {
-  const isLeaving = () => held?.state === 'blocked';
-  const wasLeaving = isLeaving();
-  await searching;
-  return isLeaving() || !wasLeaving;
+/** For a question that comes by itself. `ask` closes it once its signal is aborted. False if the user stays on the page. */
+export async function askOnLeaving(
+  { signal }: Leaving,
+  ask: (signal: AbortSignal) => Promise<boolean>,
+): Promise<boolean> {
+  while (!signal.aborted) {
+    await searching;
+    const question = new AbortController();
+    makeRoom = () => question.abort();
+    signal.addEventListener('abort', makeRoom);
+    const answer = !signal.aborted && (await ask(question.signal));
+    if (!question.signal.aborted) return answer;
+  }
+  return false;
 }
 
 /**
  * Closes the question on the way to another page, as Escape does, for somebody who chooses anew by key. False if the user
  * isn't on his way, so that the open dialog is another one.
  */
-export async function takeBackQuestion(): Promise<boolean> {
+export function takeBackQuestion(): boolean {
   if (held?.state !== 'blocked' && !isPatientComing()) return false;
-  modals.closeAll();
-  await new Promise((resolve) => setTimeout(resolve));
+  dropLeaving();
   return true;
 }
 
 /** Asks once, however often a later navigation replaces the one that waits. The last choice wins. */
 function goOnOrAsk(): void {
   if (held?.state !== 'blocked') mayLeave = false;
+  else if (!wanted) held.reset();
   else if (held.location !== wanted) return;
   else if (mayLeave) held.proceed();
   else if (!isAsking) {
     isAsking = true;
+    const { signal } = departure;
     void mayLeavePage({ invoice: invoiceAt(held.location) }).then((answer) => {
       isAsking = false;
-      if (!answer) return cancelLeaving();
-      mayLeave = true;
-      goOnTyping();
+      mayLeave = answer && !signal.aborted;
+      if (mayLeave) goOnTyping();
+      else if (!signal.aborted) cancelLeaving();
+      // A choice that was made since is asked about anew.
       goOnOrAsk();
     });
   }
@@ -221,8 +263,9 @@ let isCleared = false;
 export async function mayLeavePage(
   leaving: Partial<Pick<Leaving, 'isTabClosing' | 'invoice'>> = {},
 ): Promise<boolean> {
+  const { signal } = departure;
   if (isUnsaved() && !(await askToGiveUp())) return false;
-  if (!(await runGuards(leaving))) return false;
+  if (!(await runGuards(leaving)) || signal.aborted) return false;
   unsaved.clear();
   isCleared = true;
   setTimeout(() => {
@@ -254,9 +297,13 @@ const invoiceAt = ({ pathname, state }: Location): Leaving['invoice'] =>
 
 /** Holds back links, the way back and the choice of another doctor. Call it once, inside the router. */
 export function useUnsavedGuard(): void {
+  const { key, pathname } = useLocation();
   const blocker = useBlocker(({ nextLocation, historyAction }) => {
     wanted = nextLocation;
     noteNavigation(nextLocation.state?.patientId, historyAction === 'REPLACE');
+    // Back at once on a page that was already being left, before the next one was drawn: there is nothing to ask.
+    const isBack = nextLocation.pathname === pathname && nextLocation.state?.patientId === drawnPatient();
+    if (isBack && historyAction !== 'POP' && isPageLeft()) return false;
     const leaving = { invoice: invoiceAt(nextLocation) };
     const isAsked = () => !isAnswered(leaving) && [...guards.values()].some((isNeeded) => isNeeded(leaving));
     return !isCleared && (isUnsaved() || isAsked());
@@ -265,6 +312,7 @@ export function useUnsavedGuard(): void {
     held = blocker;
     goOnOrAsk();
   }, [blocker]);
+  useLayoutEffect(() => notePage(key), [key]);
 }
 
 let asking: Promise<boolean> | null = null;
@@ -279,6 +327,7 @@ export function askToGiveUp(
     message: named.length > 0 && named.map((name, index) => createElement('div', { key: index }, name)),
     yes: i18next.t('ui.giveUp', 'Abandonner'),
     no: i18next.t('ui.keepEditing', 'Continuer la saisie'),
+    signal: departure.signal,
   }).finally(() => {
     asking = null;
   });
