@@ -15,7 +15,12 @@ const sharing = globSync('backend/**/*.test.ts')
   .map((file) => file.replaceAll('\\', '/'));
 
 /** Generous, because test machines are busy. Only a failure waits that long. */
-const patience = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 60_000 } } };
+const patience = {
+  testTimeout: 300_000,
+  hookTimeout: 300_000,
+  expect: { poll: { timeout: 60_000 } },
+  setupFiles: ['tools/patience.ts'],
+};
 
 /** Short files that run for minutes. Started last, they would run alone. */
 const isLong = ({ moduleId }: TestSpecification) =>
@@ -48,8 +53,8 @@ export default defineConfig({
           name: 'unit-sharing',
           include: sharing,
           isolate: false,
-          setupFiles: 'tools/restore-globals.ts',
           ...patience,
+          setupFiles: ['tools/restore-globals.ts', ...patience.setupFiles],
         },
       },
       {
