@@ -132,6 +132,10 @@ test('a new index prices today’s acts and not yesterday’s, and a visit gets 
   await see('distance officielle');
   await page.keyboard.press('Enter');
   await page.waitForSelector('[data-row="2"] [data-field=code]:focus');
+  // The next act, typed while the cursor still stands in the kilometres.
+  await page.focus('[data-row="1"] [data-field=number]');
+  await page.keyboard.type('c2\n');
+  await page.waitForSelector('[data-row="2"] [data-field=code][value="C2"]');
   await page.waitForSelector('[data-row="1"] [data-field=number][value="27"]');
   const price = '[data-row="0"] [data-field=tarif]';
   await page.waitForSelector(`${price}[value="70,00"]`);

@@ -14,7 +14,7 @@ import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import type { CnsCodeTable } from '#shared/billing/codes/cns-codes.ts';
 import { searchCodes } from '#shared/billing/codes/code-search.ts';
 import type { Pricing } from '#shared/billing/pricing.ts';
-import { awaitsDistance } from '#shared/billing/travel.ts';
+import { awaitsDistance, isKilometreCode } from '#shared/billing/travel.ts';
 import { isDentist } from '#shared/doctors/specialities.ts';
 import { useAnswer } from '../../../data/operations.ts';
 import { type ChangeLines, isFastText } from './act-lines.ts';
@@ -93,6 +93,13 @@ export function LineEditor(props: Props) {
     if (event.defaultPrevented || !(input instanceof HTMLInputElement)) return;
     const { row, field } = placeOf(input);
     const { key } = event;
+    // Whoever types on without looking has begun the next act: "c2" would bill 272 km.
+    if (/^[a-z]$/i.test(key) && !event.ctrlKey && !event.metaKey && !event.altKey) {
+      if (field === 'number' && isKilometreCode(lines[row]!.code)) {
+        focusCell(table.current, { row: open, field: 'code' });
+      }
+      return;
+    }
     let next: Place | undefined;
     if (key === 'Enter' && row === open && field === 'code') {
       if (open > 0) onDone?.();
