@@ -7,6 +7,7 @@ import { agendaPatientName } from '#shared/agenda/patients.ts';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { useCurrentPatient } from '../../patients/current-patient.ts';
 import { type FoundPatient, nameRank, usePatientSearch } from '../../patients/search/find.ts';
+import { NotAllAnswered } from '../../patients/search/not-all-answered.tsx';
 import { PatientLine } from '../../patients/search/patient-line.tsx';
 import { useInstallation } from '../../shell/context.ts';
 import { SearchSelect } from '../../ui/forms/search-select.tsx';
@@ -172,5 +173,6 @@ function useOptions(typed: string) {
     // A colleague's patient comes first only if nobody here has the whole name.
     return [...own, ...foreign].sort((one, other) => Number(rank(one) > 1) - Number(rank(other) > 1));
   }, [hits, others, isAwaited, query]);
-  return query === typed.trim() ? { data, error } : { data: undefined, error: null };
+  if (query !== typed.trim()) return { data: undefined, error: null };
+  return { data, error, notice: <NotAllAnswered failed={practice.failed} /> };
 }

@@ -13,6 +13,7 @@ import type { CardValues } from '../../patients/form/card-values.ts';
 import { usePatientForm } from '../../patients/form/patient-form.tsx';
 import { useBringPatient } from '../../patients/practice/same-person.tsx';
 import { usePatientSearch, useResolvePatient } from '../../patients/search/find.ts';
+import { NotAllAnswered } from '../../patients/search/not-all-answered.tsx';
 import { numberOf, PatientLine } from '../../patients/search/patient-line.tsx';
 import { PatientPicker } from '../../patients/search/patient-picker.tsx';
 import { Dialog } from '../../ui/pages/dialog.tsx';
@@ -218,6 +219,7 @@ function CardSearch({
           onChange={(id) => id && onChoose(id)}
         />
         {error && <Failed error={error} />}
+        <NotAllAnswered failed={searches.find(({ failed }) => failed.length)?.failed ?? []} />
         {[...candidates.values()].map((patient) => (
           <Group key={patient.key} wrap="nowrap" className={classes.block}>
             <Stack flex={1} miw={0}>

@@ -12,6 +12,7 @@ import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { FormRow } from '../../ui/forms/form-row.tsx';
 import { SearchSelect } from '../../ui/forms/search-select.tsx';
 import { type FoundPatient, type NamedCard, usePatientSearch, useResolvePatient } from '../search/find.ts';
+import { NotAllAnswered } from '../search/not-all-answered.tsx';
 import { numberOf, PatientLine } from '../search/patient-line.tsx';
 import type { CardValues } from './card-values.ts';
 import { relationName } from './relation-names.ts';
@@ -198,7 +199,7 @@ function useChoices(
   typed: string,
   excluded: readonly Pick<Relative, 'relatedPatientId' | 'relatedContactId'>[],
 ) {
-  const { found, isCurrent, error } = usePatientSearch(typed);
+  const { found, isCurrent, error, failed } = usePatientSearch(typed);
   const contacts = useAnswer('search-patient-contacts', { q: typed });
   const isOffered = (choice: Choice) =>
     !excluded.some(({ relatedPatientId, relatedContactId }) =>
@@ -210,7 +211,11 @@ function useChoices(
     () => isCurrent && found && contacts.data && [...found, ...contacts.data].filter(isOffered),
     [isCurrent, found, contacts.data],
   );
-  return { data: data || undefined, error: error ?? contacts.error };
+  return {
+    data: data || undefined,
+    error: error ?? contacts.error,
+    notice: <NotAllAnswered failed={failed} />,
+  };
 }
 
 /** Somebody who is no patient needs no card: a name and an address to write to are enough. */
