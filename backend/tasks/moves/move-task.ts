@@ -92,7 +92,10 @@ async function copyTask(from: DoctorData, to: DoctorData, { uuid, toPatientId, a
       };
       // Without its document, the task is still called after it.
       if (task.file_id && !fields.file_id) fields.title = taskTitle(from.db, task);
-      const moved = target ?? changes.insert(fields);
+      const isNobodys = into === undefined && target && isOpenDocument(target) && !isAssigned(target);
+      const moved = isNobodys
+        ? changes.update(target, assignAnew(to, target, author))
+        : (target ?? changes.insert(fields));
       for (const root of roots) {
         const id = copies.get(root);
         if (id) to.db.run`INSERT OR REPLACE INTO task_roots (file_id, task_id) VALUES (${id}, ${moved.id})`;
@@ -162,6 +165,8 @@ function assignmentThere(from: DoctorData, to: DoctorData, task: TaskRow, author
     return assignAnew(to, task, author);
   return { ...returnedToQueue(task), ...(!isKnownThere && { assignee_uuid: null, assignee_name: null }) };
 }
+
+const isAssigned = ({ assignee_ai, assignee_uuid }: TaskRow) => assignee_ai === 1 || assignee_uuid !== null;
 
 /** Whether the task lies where this doctor's new results go. */
 function getsNewResults(

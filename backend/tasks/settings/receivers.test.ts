@@ -80,6 +80,16 @@ test('a result that is handed to a colleague goes where his new ones go, unless 
   expect(back.task.assigneeName).toBe('Sophie Wagner');
 });
 
+test('it goes there too if it joins the same result there, which nobody has', async () => {
+  const { muller, wagner, ask, addTask } = await practiceOfTwo();
+  const [uuid, joining] = [await addTask('Sophie Wagner'), await addTask('Sophie Wagner')];
+  databaseOf(wagner).script(`UPDATE tasks SET doc_ref = 'R-1'; UPDATE files SET regibox_person = 'Élise';`);
+  await ask.wagner('move-task', { uuid, toDoctor: muller });
+  await ask.muller('update-task', { uuid, changes: [{ kind: 'assignee', assignee: null }] });
+  const { task } = await ask.wagner('move-task', { uuid: joining, toDoctor: muller });
+  expect(task).toMatchObject({ uuid, assigneeName: 'Jean Muller' });
+});
+
 test.each([
   // Dr Wagner had her locum read them.
   { recipient: 'Remplaçant', leaving: 'Remplaçant', heir: 'Sophie Wagner' },
