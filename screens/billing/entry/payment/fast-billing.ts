@@ -52,7 +52,7 @@ export function useFastBilling(patientId: number | null, onPreviewStored?: () =>
       const isOfVisit = onPreviewStored && !visit.wantsMore;
       const visitDay = isOfVisit ? (await fetchVisit(patient.id, doctor)).visitDay : localDay();
       // While the server was silent, the user may have gone on to somebody else.
-      if (isOfVisit && shownId.current !== patient.id) return;
+      if (isOfVisit && (shownId.current !== patient.id || isPatientComing())) return;
       await open(patient, linesOn(visitDay, pricing), pricing, { latestInvoiceId, visitDay });
     }).catch(notifyError);
   };
