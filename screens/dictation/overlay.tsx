@@ -12,9 +12,9 @@ import { RECORD_PATH, useOpenPatients, useOpenPatientsSlice } from '../patients/
 import { useInstallation } from '../shell/context.ts';
 import { useLeaveAccountGuard } from '../shell/leave.ts';
 import { confirm } from '../ui/pages/confirm.tsx';
+import { useLeaveGuard } from '../ui/pages/leave-page.ts';
 import { notifyWithAction } from '../ui/pages/notify-with-action.tsx';
 import { useSaveBeforeClose } from '../ui/pages/save-before-close.ts';
-import { useLeaveGuard } from '../ui/pages/unsaved.ts';
 import { RecordedTime } from './column/recorded-time.tsx';
 import type { Conversation, Dictation } from './engine/dictation.ts';
 import { useDictation, useFills } from './engine/use-dictation.ts';

@@ -6,7 +6,7 @@ import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../data/ope
 import { usePermission } from '../shell/context.ts';
 import { useExtensions } from '../shell/extensions.tsx';
 import { awaitPatient, drawnPatient, patientOnScreen, typeAhead } from '../ui/pages/awaited-page.ts';
-import { cancelLeaving, loseChoice } from '../ui/pages/unsaved.ts';
+import { cancelLeaving, loseChoice } from '../ui/pages/leave-page.ts';
 import { recordReads } from './extension-points.ts';
 import { type PatientTab, RECORD_PATH, useOpenPatientsSlice } from './open/open-patients.ts';
 

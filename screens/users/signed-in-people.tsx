@@ -4,8 +4,9 @@ import { useTranslation } from 'react-i18next';
 import { notifyError } from '../data/notifications.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
 import { mayLeaveAccount } from '../shell/leave.ts';
+import { mayLeavePage } from '../ui/pages/leave-page.ts';
 import { saveAll } from '../ui/pages/save-before-close.ts';
-import { askToGiveUp, mayLeavePage } from '../ui/pages/unsaved.ts';
+import { askToGiveUp } from '../ui/pages/unsaved.ts';
 import { personDisplayName } from './words.ts';
 
 /** Who is signed in on this computer, each with a way out. */

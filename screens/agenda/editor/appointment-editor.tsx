@@ -10,7 +10,7 @@ import { notifyError } from '../../data/notifications.ts';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { Form } from '../../ui/forms/form.tsx';
 import { Dialog, DialogCloseButton } from '../../ui/pages/dialog.tsx';
-import { mayLeavePage } from '../../ui/pages/unsaved.ts';
+import { mayLeavePage } from '../../ui/pages/leave-page.ts';
 import { isReversed } from '../fields/period-fields.tsx';
 import { useOpenDoctorDossier } from '../open-dossier.ts';
 import { type Editing, useAgendaView, useViewSlice } from '../view-store.ts';

@@ -5,7 +5,7 @@ import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { useInstallation } from '../../shell/context.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { Dialog } from '../../ui/pages/dialog.tsx';
-import { mayInvoice } from '../../ui/pages/unsaved.ts';
+import { mayInvoice } from '../../ui/pages/leave-page.ts';
 import { ChoosePatient, EntryPatient } from './entry-patient.tsx';
 import { EntryStep } from './entry-step.tsx';
 import { useInvoiceDrafts } from './invoice-draft.ts';

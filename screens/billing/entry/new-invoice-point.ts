@@ -1,5 +1,5 @@
 import { extensionPoint, useExtensions } from '../../shell/extensions.tsx';
-import { mayInvoice } from '../../ui/pages/unsaved.ts';
+import { mayInvoice } from '../../ui/pages/leave-page.ts';
 
 /** The day is that of the visit, today if none is given. */
 type OpenInvoice = (patientId?: number, day?: string) => void;

@@ -4,7 +4,7 @@ import { Link, useNavigate } from 'react-router';
 import { hasDrafts, hasLosableDrafts, useOpenPatients } from '../../patients/open/open-patients.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { isPatientComing } from '../../ui/pages/awaited-page.ts';
-import { mayLeavePage } from '../../ui/pages/unsaved.ts';
+import { mayLeavePage } from '../../ui/pages/leave-page.ts';
 import { EstimateButtons } from '../estimates/estimate-buttons.tsx';
 import { useShortcuts } from './acts/reference-data.ts';
 import { TemplatesMenu } from './acts/templates-menu.tsx';

@@ -11,7 +11,8 @@ import { makeRequest, useAnswers, WindowDoctor } from '../../data/operations.ts'
 import { Slots } from '../../shell/extensions.tsx';
 import { useLeaveAccountGuard } from '../../shell/leave.ts';
 import { confirm } from '../../ui/pages/confirm.tsx';
-import { askBeforeClose, mayLeavePage, takeBackQuestion } from '../../ui/pages/unsaved.ts';
+import { mayLeavePage, takeBackQuestion } from '../../ui/pages/leave-page.ts';
+import { askBeforeClose } from '../../ui/pages/unsaved.ts';
 import { useOpenPatient, usePatient } from '../current-patient.ts';
 import { patientTabMarks } from '../extension-points.ts';
 import { numberOf } from '../search/patient-line.tsx';

@@ -7,7 +7,7 @@ import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../../data/operations.ts';
 import { awaitNextField } from '../../ui/pages/awaited-page.ts';
 import { Dialog } from '../../ui/pages/dialog.tsx';
-import { askAfter } from '../../ui/pages/unsaved.ts';
+import { askAfter } from '../../ui/pages/leave-page.ts';
 import { useOpenPatient } from '../current-patient.ts';
 import { valuesFromSearch } from '../form/card-values.ts';
 import { usePatientForm } from '../form/patient-form.tsx';

@@ -7,7 +7,7 @@ import { Refusal } from '../../data/bridge.ts';
 import { errorText } from '../../data/refusals.ts';
 import { expectAnswer } from '../../ui/pages/awaited-page.ts';
 import { dialogSizes } from '../../ui/pages/dialog.tsx';
-import { askOnLeaving, type Leaving, useLeaveGuard } from '../../ui/pages/unsaved.ts';
+import { askOnLeaving, type Leaving, useLeaveGuard } from '../../ui/pages/leave-page.ts';
 import { VisitDayButtons } from '../consultation/visit-day.tsx';
 import type { Visit } from '../store/visit.ts';
 

@@ -4,7 +4,7 @@ import { onBackEndEvent } from '../../data/bridge.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { Observable, useSlice } from '../../data/observable.ts';
 import { makeRequest, queryClient } from '../../data/operations.ts';
-import { discardForClose, discardForReload } from './unsaved.ts';
+import { discardForClose, discardForReload } from './leave-page.ts';
 
 interface State {
   step: 'open' | 'asking' | 'saving' | 'failed';

@@ -9,7 +9,7 @@ import { notifyError } from '../../../data/notifications.ts';
 import { WindowDoctor } from '../../../data/operations.ts';
 import { type Patient, usePatient } from '../../../patients/current-patient.ts';
 import { isPatientComing } from '../../../ui/pages/awaited-page.ts';
-import { beginInvoice } from '../../../ui/pages/unsaved.ts';
+import { beginInvoice } from '../../../ui/pages/leave-page.ts';
 import { linesOfFastText } from '../acts/act-lines.ts';
 import { usePricing } from '../acts/reference-data.ts';
 import { fetchVisit, useBilledVisit } from '../billed-visit.tsx';
