@@ -15,6 +15,7 @@ import { testPrinter } from './printer.ts';
 
 const printer = testPrinter();
 const patient = { title: 'Madame', surname: 'Weber', name: 'Marie', matricule: '1893120105732' };
+const other = { title: 'Monsieur', surname: 'Thill', name: 'Jos', matricule: '1962110710025' };
 let server: Application;
 let workstation: Application;
 let colleague: { port: number; listId: number };
@@ -47,8 +48,10 @@ beforeAll(async () => {
     const layout = structuredClone(classicTemplate.layout);
     layout.columns[1]!.items[0] = { component: 'otherFixedData', type: 3, height: 20, unit: '%' };
     db.run`UPDATE settings SET value = ${JSON.stringify(layout)} WHERE key = 'patientLayoutConfig'`;
+    writeCard(db, null, { ...other, matricule: '' });
     const theirs = add('90000002', ['Dr', 'Jean', 'Muller'], [admin, lea], 'Sulfamides');
     const blocks = [{ line1: 'Xarelto 20 mg' }];
+    createChronicTreatmentList(theirs, writeCard(theirs.db, null, other), { blocks });
     colleague = { port: ports[1], listId: createChronicTreatmentList(theirs, theirs.patientId, { blocks }) };
     closeAllDatabases();
     writeJson(join(data, 'isServer.json'), { isServer: true });
@@ -67,14 +70,14 @@ afterAll(async () => {
   printer.remove();
 });
 
-async function openRecord(application: Application, password: string): Promise<Page> {
+async function openRecord(application: Application, password: string, name = 'weber'): Promise<Page> {
   const page = await application.open();
   await page.locator('main button ::-p-text(Dr Anna Weber)').click();
   await page.locator('input[type=password]').fill(password);
   await page.keyboard.press('Enter');
   await page.waitForSelector('nav a[href="/misc"]');
   await page.goto(new URL('/patients/patient-search', page.url()).href, { waitUntil: 'networkidle0' });
-  await page.keyboard.type('weber\n');
+  await page.keyboard.type(`${name}\n`);
   await page.waitForSelector('textarea:focus');
   return page;
 }
@@ -125,4 +128,13 @@ test('who can open it reads his notes, which a letter takes along, and a prescri
   }
   expect(await print(false)).toContain('Allergies : Pénicilline.');
   expect(await print(true)).toContain('Allergies : Pénicilline Sulfamides.');
+});
+
+test('a number that is filled in beside the open record brings what is noted under it', async () => {
+  const page = await openRecord(server, 'locum', 'thill');
+  await page.locator('::-p-aria(Modifier la fiche)').click();
+  await page.locator('[role=dialog] ::-p-aria([name="Matricule"][role="textbox"])').fill(other.matricule);
+  await page.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
+  await page.locator('[role=dialog] button ::-p-text(Oui, la même)').click();
+  await expect.poll(() => blocksWithLine(page)).toEqual(['Traitements chroniques']);
 });

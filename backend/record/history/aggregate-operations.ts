@@ -62,8 +62,9 @@ export const aggregateOperations = {
   }),
   'get-patient-aggregate-fixed-data': operation('GET patient-aggregate/fixed-data/:patientId', {
     needs,
-    // Saving a consultation deletes the drafts that other workstations still show.
-    reads: ['fixedData', 'record', 'recordTypes'],
+    // Saving a consultation deletes the drafts that other workstations still show. And a number that is filled in on a card
+    // brings what colleagues note under it.
+    reads: ['fixedData', 'record', 'recordTypes', 'patients'],
     others: true,
     refusals: invalidPatient,
     input: byPatient,
