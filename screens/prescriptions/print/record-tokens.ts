@@ -10,6 +10,7 @@ import { fillTemplateFields } from '#shared/records/template-fields.ts';
 import { useColleagueGroups } from '../../record/store/colleagues.ts';
 import { useOwnHistory } from '../../record/store/history.ts';
 import { useRecordData, useRecordStore } from '../../record/store/record.ts';
+import { joinNotes } from './join-notes.ts';
 
 const CURRENT_PROBLEMS_TYPE = 1;
 
@@ -28,15 +29,15 @@ export function useRecordTokens(patientId: number) {
     [CHRONIC_TREATMENT_TYPE]: useColleagueGroups(patientId, CHRONIC_TREATMENT_TYPE),
     [ALLERGIES_TYPE]: useColleagueGroups(patientId, ALLERGIES_TYPE),
   };
-  const linesOf = (some: typeof lists) => some.flatMap(({ lines }) => chronicLineTexts(lines));
+  const textsOf = (some: typeof lists) => some.map(({ lines }) => chronicLineTexts(lines).join('\n'));
   /** A letter also tells what the colleagues note. A prescription would order their medicines. */
   function notesOf(typeId: keyof typeof colleagues, isLetter: boolean): string {
-    const own = [fixed.field(typeId).text, ...(typeId === CHRONIC_TREATMENT_TYPE ? linesOf(lists) : [])];
+    const own = [fixed.field(typeId).text, ...(typeId === CHRONIC_TREATMENT_TYPE ? textsOf(lists) : [])];
     const theirs = colleagues[typeId].flatMap(({ entries, lists }) => [
       ...entries.map(({ text }) => text),
-      ...linesOf(lists),
+      ...textsOf(lists),
     ]);
-    return (isLetter ? [...new Set([...own, ...theirs])] : own).filter(Boolean).join('\n');
+    return isLetter ? joinNotes([...own, ...theirs]) : own.filter(Boolean).join('\n');
   }
   const visits: { created_at: string | null; texts: Readonly<Record<number, string>> }[] = [
     { created_at: localDay(), texts: current },
