@@ -57,6 +57,8 @@ export function useUnsavedConsultationGuard(record: UnsavedRecord): void {
         const id = modals.open({
           title: i18next.t('unsavedConsultationGuard.title', 'Données de consultation non sauvegardées'),
           closeOnClickOutside: false,
+          // The focus goes on to the next page or the search, which may have it already.
+          returnFocus: false,
           size: dialogSizes.form,
           closeButtonProps: { 'aria-label': i18next.t('ui.close', 'Fermer') },
           onClose() {
