@@ -3,7 +3,7 @@ import { onHook } from '../core/data/hooks.ts';
 import { announce } from '../core/events.ts';
 import { defineFeature } from '../core/feature.ts';
 import { beforeDoctorRemoval } from '../doctors/doctors.ts';
-import { beforeCardDeletion, patientTables } from '../patients/patients.ts';
+import { beforeCardDeletion, patientTables, readCard } from '../patients/patients.ts';
 import { consultationOperations } from './consultations/consultation-operations.ts';
 import { joinDrafts } from './consultations/drafts.ts';
 import { seedDemo } from './demo/demo.ts';
@@ -46,8 +46,11 @@ export const record = defineFeature({
       usage.fixedDataSeenBy.push(...fixedDataSeenBy(here, usage.patientId));
       usage.fixedDataKeepers.push(...findKeepers(here, usage.patientId).map(({ doctor }) => doctor));
     }),
-    onHook('patient-changed', (db, { doctor, patientId, isDeletedOrRestored }) => {
+    onHook('patient-changed', (db, { doctor, patientId, formerly, isDeletedOrRestored }) => {
       if (isDeletedOrRestored) fetchTexts({ db, doctor }, patientId);
+      // By its number, an open record finds what the colleagues note.
+      if (formerly && formerly.matricule !== readCard(db, patientId)?.matricule)
+        announce('fixedData', doctor, { patientId });
     }),
   ],
 });

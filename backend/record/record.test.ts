@@ -446,6 +446,18 @@ test.each<[string, own: string, theirs: string, lines: string[] | null, typeIds:
   expect((await read()).flatMap((notes) => notes.typeIds)).toEqual(typeIds.filter((id) => id !== 2));
 });
 
+test('once a card has its number, open records hear that a colleague notes more', async () => {
+  const [own, colleague] = [withPatient({ matricule: 0 }), withColleague()];
+  const changes: unknown[] = [];
+  onTestFinished(onChange((change) => changes.push(change)) as () => void);
+  const card = { id: own.patientId, title: 'Monsieur', name: 'Jean', surname: 'Muller' };
+  await own.ask('update-patient', { ...card, matricule, confirmSameNumberOwner: true });
+  for (const { doctor, patientId } of [own, colleague])
+    expect(changes).toContainEqual(
+      expect.objectContaining({ kind: 'fixedData', doctor, scope: expect.objectContaining({ patientId }) }),
+    );
+});
+
 test('allergies at a colleague are read while his database takes in an import, and are never empty because it is away', async () => {
   const [{ ask, db, patientId }, colleague] = [withPatient(), withColleague()];
   await colleague.ask('save-fixed-data-by-patient-id', { patientId: 40, data: allergy('Latex') });
