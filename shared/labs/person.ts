@@ -85,8 +85,12 @@ function isNewborn({ name, surname }: Person, other: Person): boolean {
   const families = foldName(`${other.surname ?? ''} ${other.maidenName ?? ''}`).split(' ');
   const own = foldName(surname).split(' ');
   const others = own.filter((word) => !families.includes(word)).join(' ');
+  const firstNames = foldName(name);
+  // "Prem Kumar" is no "Prém. Anne" if the other entry is called Prem too.
+  const isCalledPrem = foldName(other.name).split(' ').includes('prem');
+  const given = isCalledPrem ? firstNames.replace(/^prem /, '') : firstNames;
   // One by one: joined, "N'Diaye N'Deye" would read "n n".
-  return [others, foldName(name)].some((part) => NEWBORN.test(part));
+  return [others, given].some((part) => NEWBORN.test(part));
 }
 
 /** The number of "Bébé Anne" is his mother's. The last part of the surname is taken for the family name, also "Sohn". */

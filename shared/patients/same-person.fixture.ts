@@ -51,6 +51,7 @@ const rows: Row[] = [
   ['KOZLOWSKI, MALGORZATA', numbered, 'Kozłowski, Małgorzata', numbered, 'same', 'his', 'filed', 'same'],
   ["DIAYE, N'DEYE", numbered, "N'Diaye, N'Deye", numbered, 'same', 'his', 'filed', 'same'],
   ['SHARMA, PREM', numbered, 'Sharma, Prem', numbered, 'same', 'his', 'filed', 'same'],
+  ['SHARMA, PREM KUMAR', numbered, 'Sharma, Prem', numbered, 'ask', 'his', 'filed', 'asks'],
   ['KOZLOWSKI, PAWEL', bornOn(born), 'Kozłowski, Paweł', bornOn(born), 'same', 'his', null, 'same'],
   // Two people: twins, newborns and their mothers, father and son.
   ['Thill, Lou', otherNumber, 'Thill, Léa', numbered, 'different', 'stranger', null, 'new'],
