@@ -85,10 +85,13 @@ function isNewborn({ name, surname }: Person, other: Person): boolean {
   const families = foldName(`${other.surname ?? ''} ${other.maidenName ?? ''}`).split(' ');
   const own = foldName(surname).split(' ');
   const others = own.filter((word) => !families.includes(word)).join(' ');
-  const firstNames = foldName(name);
-  // "Prem Kumar" is no "Prém. Anne" if the other entry is called Prem too.
-  const isCalledPrem = foldName(other.name).split(' ').includes('prem');
-  const given = isCalledPrem ? firstNames.replace(/^prem /, '') : firstNames;
+  // "Prem Kumar" is no "Prém. Anne" if the other entry is called Prem too, and Prema is the mother of "Bébé Prema".
+  const theirs = foldName(other.name).split(' ');
+  const isFirstName = (word: string) => /^prema?$/.test(word) && theirs.includes(word);
+  const given = foldName(name)
+    .split(' ')
+    .filter((word) => !isFirstName(word))
+    .join(' ');
   // One by one: joined, "N'Diaye N'Deye" would read "n n".
   return [others, given].some((part) => NEWBORN.test(part));
 }

@@ -67,6 +67,7 @@ const rows: Row[] = [
   ['Thill, Fille de Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
   ['Thill, N.N. Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
   ['Thill, Prém. Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
+  ['Nair, Bébé Prema', undated, 'Nair, Prema', numbered, 'ask', null, 'waits', 'asks'],
   ['Thill, NV-NE Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
   ['Thill, Newborn Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
   ['Thill, Enf. Anne', undated, 'Thill, Anne', numbered, 'ask', null, 'waits', 'asks'],
