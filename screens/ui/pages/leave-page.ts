@@ -108,7 +108,8 @@ let makeRoom = () => {};
 /** A question would cover the search and take its keys. It makes room, and comes again once the user has done. */
 export function askAfter(search: Promise<void>): void {
   searching = search;
-  makeRoom();
+  // While React still draws the search, the question can't hear that it has to close.
+  queueMicrotask(() => makeRoom());
 }
 
 /** For a question that comes by itself. `ask` closes it once its signal is aborted. False if the user stays on the page. */
