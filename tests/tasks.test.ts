@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { afterEach, expect, test } from 'vitest';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { writeCard } from '#backend/patients/cards/card.ts';
-import { localDay } from '#shared/dates.ts';
+import { localDay, printedDay } from '#shared/dates.ts';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { addAgenda, inDatabase, pointAt, weekDay } from './agenda-practice.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
@@ -158,6 +158,18 @@ test('a task is created, moved, commented and finished by keyboard, and comes ba
       'WEIS LOU · 01/01/1999C’est ce patient',
       expect.stringMatching(/^Weis Lou · .*une personne née le 01\/01\/1999\s: sa mère\s\?$/),
     ]);
+
+  // Her daughter Mia has no card yet, and the laboratory knows her under her mother's number.
+  nameIn('Glycémie', 'MIA');
+  await page.reload();
+  await page.locator('[data-task] ::-p-text(Glycémie)').click();
+  await page.locator('aside button ::-p-text(Créer la fiche)').click();
+  await page.locator('[role=dialog] select').fill('Madame');
+  await page.keyboard.press('Enter');
+  await page.locator('[role=alert] button ::-p-text(Créer la fiche d’une autre personne)').click();
+  await page.waitForSelector('[data-missing^="La date de naissance est requise"] input:focus');
+  await page.keyboard.type(`${printedDay(born)}\n`);
+  await page.waitForSelector('aside button ::-p-text(WEIS MIA)');
 });
 
 test('from a record, a task is noted there, its appointment booked, and it is done', async () => {

@@ -1,6 +1,6 @@
 import { Alert, Button, Group, Stack, Text } from '@mantine/core';
 import { IconAlertTriangle } from '@tabler/icons-react';
-import { useEffect, useRef } from 'react';
+import { type MouseEvent, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { fullName, joined } from '#shared/documents/people.ts';
 import { notifyError } from '../../data/notifications.ts';
@@ -21,7 +21,7 @@ export function NumberInUse(props: {
   /** The same for a colleague's card that was chosen, but that the user may not read. */
   onUnreadable?(): void;
   /** None of them is meant. */
-  onNamesake?(): void;
+  onNamesake?(event: MouseEvent<HTMLButtonElement>): void;
 }) {
   const { t } = useTranslation();
   const bring = useBringPatient();

@@ -1,8 +1,9 @@
 import { Alert, Button, Checkbox, Group } from '@mantine/core';
 import { useDisclosure } from '@mantine/hooks';
-import { type ReactNode, useRef, useState } from 'react';
+import { type MouseEvent, type ReactNode, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
+import { compareFirstNames } from '#shared/patients/names.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer, useRequest } from '../../data/operations.ts';
 import { Form } from '../../ui/forms/form.tsx';
@@ -172,6 +173,14 @@ function CardForm({
     else if (saved) setInUse(saved);
     return typeof saved === 'number';
   };
+  const canBeAnother =
+    !patientId && (!values.matricule || !inUse?.some(({ name }) => compareFirstNames(name, values.name)));
+  const createAnother = ({ currentTarget: { form } }: MouseEvent<HTMLButtonElement>) => {
+    if (!values.matricule) return save({ isNamesake: true });
+    // A newborn's result bears his mother's number. Without it, the form asks for the birth date.
+    flushSync(() => change({ matricule: '' }));
+    form?.requestSubmit();
+  };
   return (
     <>
       <Form
@@ -193,7 +202,7 @@ function CardForm({
                 isNumbered={values.matricule !== ''}
                 onChosen={patientId ? undefined : onSaved}
                 onSamePerson={patientId ? undefined : () => save({ isSamePerson: true })}
-                onNamesake={patientId || values.matricule ? undefined : () => save({ isNamesake: true })}
+                onNamesake={canBeAnother ? createAnother : undefined}
               />
             )
           }
