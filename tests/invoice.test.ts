@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
 import { addDays, localDay, printedDay, printedShortDay, utcMoment } from '#shared/dates.ts';
 import { type Application, startApplication } from './application.ts';
-import { delayAnswersTo } from './lose-answer.ts';
+import { delayAnswersTo, loseAnswerTo } from './lose-answer.ts';
 import { addPractice } from './practice.ts';
 import { testPrinter } from './printer.ts';
 
@@ -121,25 +121,34 @@ test('a lost answer makes no second invoice, and what the printer refuses isn’
   expect(invoices().slice(1)).toEqual([{ total: 10994, method: null, sent: 1 }]);
 });
 
-test('a bill that is written once its user has gone on is named until its paper is open', async () => {
-  await openEntry();
-  await page.keyboard.type('thi');
-  await press('Enter');
-  await see('rue Basse');
-  await page.keyboard.type('c1');
-  await press('Enter', 'Enter');
-  await see('Non payé');
-  const letAnswersCome = await delayAnswersTo(page, 'add-facture-classique');
-  await page.locator('button ::-p-text(Non payé)').click();
-  await page.locator('nav a[href="/misc"]').click();
-  await page.waitForFunction(() => !document.querySelector('[data-patient-header]'));
-  await letAnswersCome();
-  await page.waitForSelector('[role=alert] ::-p-text(Thill Jos)');
-  expect(new URL(page.url()).pathname).toBe('/misc');
-  await page.locator('[role=alert] button ::-p-text(Imprimer)').click();
-  await see('Terminer sans imprimer');
-  await page.waitForSelector('::-p-text(pas imprimée)', { hidden: true });
-});
+test.each([
+  ['written', 'pas imprimée', 'Imprimer'],
+  ['perhaps written', 'à vérifier', 'Ouvrir'],
+])(
+  'a bill that is %s once its user has gone on is named until its page is open',
+  async (how, notice, button) => {
+    await openEntry();
+    await page.keyboard.type('thi');
+    await press('Enter');
+    await see('rue Basse');
+    await page.keyboard.type('c1');
+    await press('Enter', 'Enter');
+    await see('Non payé');
+    const letAnswersCome = await delayAnswersTo(page, 'add-facture-classique');
+    if (how !== 'written') await loseAnswerTo(page, 'add-facture-classique');
+    await page.locator('button ::-p-text(Non payé)').click();
+    await page.locator('nav a[href="/misc"]').click();
+    await page.waitForFunction(() => !document.querySelector('[data-patient-header]'));
+    await letAnswersCome();
+    await page.waitForSelector(`[role=alert] ::-p-text(${notice})`);
+    await page.waitForSelector('[role=alert] ::-p-text(Thill Jos)');
+    expect(new URL(page.url()).pathname).toBe('/misc');
+    await page.locator(`[role=alert] button ::-p-text(${button})`).click();
+    if (how !== 'written') await page.locator('button ::-p-text(L’imprimer telle quelle)').click();
+    await see('Terminer sans imprimer');
+    await page.waitForSelector(`::-p-text(${notice})`, { hidden: true });
+  },
+);
 
 test('a visit that is billed by one act and Enter is in the record, and a forgotten one gets its own day', async () => {
   const db = new Database(databaseFile());

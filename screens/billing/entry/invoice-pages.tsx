@@ -17,7 +17,7 @@ import { useIsHere, useLeaveInvoice } from './leave-invoice.ts';
 import { useNewInvoiceDialog } from './new-invoice-point.ts';
 import { invoicePages } from './payment/classic-invoice.ts';
 import { PaymentStep } from './payment/payment-step.tsx';
-import { useIsPaperOpen, useUnprintedNotice } from './payment/unprinted.tsx';
+import { useIsInvoiceOpen, useLateInvoiceNotice } from './payment/unprinted.tsx';
 import { PrintStep } from './print-step.tsx';
 
 type StepState = InvoiceStepState & { invoiceId?: number };
@@ -79,9 +79,10 @@ export function ClassicPaymentPage() {
   const navigate = useNavigate();
   const patients = useOpenPatients();
   const isHere = useIsHere();
-  const notifyUnprinted = useUnprintedNotice();
   const drafts = useInvoiceDrafts();
   const state: StepState | null = useLocation().state;
+  const notifyLate = useLateInvoiceNotice(state?.patientId);
+  useIsInvoiceOpen(state);
   if (!state?.patientId) return <Navigate to={invoicePages.entry} replace />;
   const { patientId } = state;
   return (
@@ -100,12 +101,13 @@ export function ClassicPaymentPage() {
           // Who has gone on meanwhile finds the paper in the patient's tab, if he has one.
           if (!isHere()) {
             patients.setPage(patientId, { path: invoicePages.print, state: written });
-            return notifyUnprinted(written);
+            return notifyLate(written);
           }
           // Going back must lead to the written invoice, not create a second one.
           await navigate(invoicePages.payment, { replace: true, state: { ...state, requestKey } });
           await navigate(invoicePages.print, { state: written });
         }}
+        onFailed={() => !isHere() && notifyLate(state)}
       />
     </WorkspacePage>
   );
@@ -113,8 +115,9 @@ export function ClassicPaymentPage() {
 
 export function ClassicPrintPage() {
   const leave = useLeaveInvoice();
-  const { patientId, invoiceId, complementInformation }: StepState = useLocation().state ?? {};
-  useIsPaperOpen(invoiceId);
+  const state: StepState | null = useLocation().state;
+  const { patientId, invoiceId, complementInformation } = state ?? {};
+  useIsInvoiceOpen(state);
   if (!patientId || !invoiceId) return <Navigate to={invoicePages.entry} replace />;
   return (
     <WorkspacePage banner={<PatientHeader patientId={patientId} />}>

@@ -25,7 +25,14 @@ export interface Settlement {
  * Writes a classic invoice exactly once, however often it is retried. The key of an unconfirmed write is persisted
  * for the patient's next attempt, across navigation and restarts.
  */
-export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten, isAnotherVisit: boolean) {
+export function useClassicWrite(
+  state: InvoiceStepState,
+  {
+    onWritten,
+    onFailed,
+    isAnotherVisit,
+  }: { onWritten: OnWritten; onFailed?(): void; isAnotherVisit: boolean },
+) {
   const doctor = use(WindowDoctor);
   const drafts = useInvoiceDrafts();
   const stored = unconfirmed('invoice', doctor, state.patientId);
@@ -66,6 +73,7 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten, i
         setElsewhere(error.detail);
       else if (wasRefused(error)) notifyError(error);
       setUnconfirmed(!wasRefused(error));
+      onFailed?.();
       void written.refetch();
     } finally {
       setWriting(false);

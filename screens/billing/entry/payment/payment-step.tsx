@@ -29,6 +29,8 @@ import { WriteNotice } from './write-notice.tsx';
 interface Props {
   state: InvoiceStepState;
   onWritten: OnWritten;
+  /** The invoice wasn't written, or perhaps not. The step itself says more. */
+  onFailed?(): void;
   /** Goes to a direct payment that was made already, to print its invoice. Missing where there are none. */
   onPaidDirectly?(state: InvoiceStepState, paymentKey?: string): void;
   /** Blocks leaving while the invoice is being written. */
@@ -71,6 +73,7 @@ const usePaymentAnswers = () => ({
 function PaymentChoices({
   state,
   onWritten,
+  onFailed,
   setLocked,
   isAnotherVisit,
 }: Props & { isAnotherVisit: boolean }) {
@@ -79,7 +82,7 @@ function PaymentChoices({
   const { methods, accounts, payers } = usePaymentAnswers();
   // Prefetch the printers for the next step.
   useAnswer('get-printers', {});
-  const writing = useClassicWrite(state, onWritten, isAnotherVisit);
+  const writing = useClassicWrite(state, { onWritten, onFailed, isAnotherVisit });
   const { write, isWriting, isUndecided } = writing;
   useEffect(() => setLocked?.(isWriting), [isWriting, setLocked]);
 

@@ -10,47 +10,62 @@ import { usePatient } from '../../../patients/current-patient.ts';
 import { useInstallation } from '../../../shell/context.ts';
 import { invoicePages } from './classic-invoice.ts';
 
-/** What takes away the notice of an invoice, by its id. */
-const notices = new Map<number, () => void>();
+/** A patient's invoice. Without an id, it isn't sure that it was written. */
+type Late = InvoiceStepState & { invoiceId?: number };
+
+/** What takes away the notice of an invoice. */
+const notices = new Map<string, () => void>();
+const keyOf = ({ patientId, invoiceId }: Late) =>
+  invoiceId ? `invoice ${invoiceId}` : `patient ${patientId}`;
+
+function closeNotice(key: string): void {
+  notices.get(key)?.();
+  notices.delete(key);
+}
 
 /**
- * Names an invoice that was written only after the user had gone on, and leads to its paper: his patient may have no tab.
- * The notice stays until the paper is open.
+ * Names an invoice that was written, or failed, only after the user had gone on, and leads to its page: his patient may have
+ * no tab. The notice stays until that page is open.
  */
-export function useUnprintedNotice(): (written: InvoiceStepState & { invoiceId: number }) => void {
+export function useLateInvoiceNotice(patientId: number | undefined): (late: Late) => void {
+  const { t } = useTranslation();
   const navigate = useNavigate();
   const { doctor, user } = useInstallation();
-  return (written) => {
+  // Read while the page is open: the card may be merged into another one before its invoice is written.
+  const card = usePatient(patientId ?? null).data;
+  return (late) => {
     // Somebody else may be signed in by now.
     const now = knownAnswer('get-installation', {});
     if (now?.doctor !== doctor || now?.user?.userId !== user?.userId) return;
-    const open = () => navigate(invoicePages.print, { state: written });
-    const notice = <Unprinted patientId={written.patientId!} doctor={doctor!} open={open} />;
-    notices.set(written.invoiceId, notifyWarning(notice));
+    const name = card ? fullName(card) : '';
+    const [path, message, button] = late.invoiceId
+      ? [
+          invoicePages.print,
+          t('invoiceClassicStep3.unprinted', 'Facture écrite, mais pas imprimée : {{name}}', { name }),
+          t('commonButtons.print', 'Imprimer'),
+        ]
+      : [
+          invoicePages.payment,
+          t('invoiceClassicStep2.toCheck', 'Facture à vérifier : {{name}}', { name }),
+          t('invoiceClassicStep2.openToCheck', 'Ouvrir'),
+        ];
+    closeNotice(keyOf(late));
+    const notice = (
+      <Group gap="md" wrap="nowrap">
+        {message}
+        <Button size="compact-sm" variant="light" onClick={() => navigate(path, { state: late })}>
+          {button}
+        </Button>
+      </Group>
+    );
+    notices.set(keyOf(late), notifyWarning(notice));
   };
 }
 
-/** Takes the notice away once the invoice's paper is on screen. */
-export function useIsPaperOpen(invoiceId: number | undefined): void {
+/** Takes the notice away once the invoice's page is on screen. */
+export function useIsInvoiceOpen(shown: Late | null): void {
+  const key = shown && keyOf(shown);
   useEffect(() => {
-    if (!invoiceId) return;
-    notices.get(invoiceId)?.();
-    notices.delete(invoiceId);
-  }, [invoiceId]);
-}
-
-/** The notices are drawn outside the account, so they are told whose it is. */
-function Unprinted({ patientId, doctor, open }: { patientId: number; doctor: string; open(): unknown }) {
-  const { t } = useTranslation();
-  const card = usePatient(patientId, doctor).data;
-  return (
-    <Group gap="md" wrap="nowrap">
-      {t('invoiceClassicStep3.unprinted', 'Facture écrite, mais pas imprimée : {{name}}', {
-        name: card ? fullName(card) : '',
-      })}
-      <Button size="compact-sm" variant="light" onClick={open}>
-        {t('commonButtons.print', 'Imprimer')}
-      </Button>
-    </Group>
-  );
+    if (key) closeNotice(key);
+  }, [key]);
 }
