@@ -5,7 +5,7 @@ import { useAnswer } from '../../data/operations.ts';
 import { RECORD_PATH, useOpenPatients } from '../../patients/open/open-patients.ts';
 import { usePermission } from '../../shell/context.ts';
 import { mainPages, useMainPage } from '../../shell/pages/main-page.tsx';
-import { isPatientComing } from '../../ui/pages/awaited-page.ts';
+import { isPageLeft, isPatientComing } from '../../ui/pages/awaited-page.ts';
 import { invoicePages } from './payment/classic-invoice.ts';
 
 /**
@@ -34,15 +34,12 @@ export function useLeaveInvoice(): (patientId: number) => void {
 
 /** Tells, after a wait, whether the user is still on this page, and hasn't chosen another one or another patient. */
 export function useIsHere(): () => boolean {
-  const { key } = useLocation();
-  const shown = useRef<string>(undefined);
+  const isMounted = useRef(false);
   useLayoutEffect(() => {
-    shown.current = key;
+    isMounted.current = true;
     return () => {
-      shown.current = undefined;
+      isMounted.current = false;
     };
-  }, [key]);
-  // On a busy computer, the next page is drawn only some time after the router has gone there.
-  const isLeaving = () => shown.current !== (history.state?.key ?? 'default');
-  return () => !isLeaving() && !isPatientComing();
+  }, []);
+  return () => isMounted.current && !isPageLeft() && !isPatientComing();
 }
