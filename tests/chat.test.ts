@@ -39,6 +39,8 @@ beforeAll(async () => {
       inDatabase(data, (db) => {
         db.run`INSERT INTO users (password, is_admin, denied_permissions) VALUES (${password}, 1, '[]')`;
         db.run`UPDATE patients SET backend_patient_id = 501 WHERE id = 1`;
+        db.run`INSERT INTO tasks (uuid, title, source, labels, patient_id, change_no, created_at)
+          VALUES ('call', 'Rappeler', 'manual', '[]', 1, 1, '2026-12-01T08:00:00.000Z')`;
       });
     }),
     startWorkstation(port),
@@ -126,7 +128,7 @@ test('who asks for a patient without the app is shown no other’s conversation'
   await page.waitForSelector('[role=log]');
   const opened = await page.evaluate(() => {
     const { state } = history;
-    const asked = { usr: { patientId: 2 }, key: 'asked', idx: 0 };
+    const asked = { usr: { chatWith: { patientId: 2 } }, key: 'asked', idx: 0 };
     history.replaceState(asked, '');
     dispatchEvent(new PopStateEvent('popstate', { state: asked }));
     return state;
@@ -138,6 +140,15 @@ test('who asks for a patient without the app is shown no other’s conversation'
     dispatchEvent(new PopStateEvent('popstate', { state }));
   }, opened);
   await page.waitForSelector('main textarea');
+});
+
+test('a message to the patient of a task can be written at once', async () => {
+  await page.locator('nav a[href^="/tasks"]').click();
+  await page.locator('main article ::-p-text(Rappeler)').click();
+  await page.locator('aside button ::-p-text(Message)').click();
+  await page.locator('main textarea').click();
+  await page.keyboard.type('Le résultat est là.\n');
+  await expect.poll(onPhone).toContain('Le résultat est là.');
 });
 
 test('what can’t leave stays written, and leaves later', async () => {

@@ -83,10 +83,12 @@ function ChatPage({ scope, of }: { scope: QueryState<ChatScope>; of: 'doctor' | 
   );
 }
 
-/** A conversation that another page asks for, such as a task: the card's, or the account's. */
+/**
+ * Another page, such as a task, asks for a patient's conversation with this state. A bare `patientId` would announce a page
+ * with his header, which what is typed waits for.
+ */
 interface Asked {
-  patientId?: number;
-  doctorCode?: string;
+  chatWith?: { patientId: number; doctorCode: string };
 }
 
 function Conversations({ onBroadcast }: { onBroadcast(focus: BroadcastFocus): void }) {
@@ -95,7 +97,7 @@ function Conversations({ onBroadcast }: { onBroadcast(focus: BroadcastFocus): vo
   const own = use(WindowDoctor);
   const doctorName = useDoctorName();
   const place = isPractice ? 'practice' : (own ?? '');
-  const asked = useLocation().state as Asked | null;
+  const asked = (useLocation().state as Asked | null)?.chatWith;
   // Whoever asks for one patient must not find himself writing to another.
   const [opened, setOpened] = useState(asked?.patientId ? undefined : lastOpened[place]);
   const open = (key: string) => {

@@ -94,7 +94,7 @@ function ChatButton({ board, task, patient }: Pick<Props, 'board' | 'task' | 'pa
     { doctor: doctorCode, retry: false },
   );
   if (!account.data) return null;
-  const asked = { patientId: patient.id, doctorCode };
+  const asked = { chatWith: { patientId: patient.id, doctorCode } };
   return (
     <Button
       size="compact-sm"
