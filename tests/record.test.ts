@@ -309,8 +309,9 @@ test('what is typed for somebody who doesn’t come is named, and stands in no o
   await page.keyboard.press('F2');
   await typeOn(page, 'Otite');
   await page.waitForSelector('[role=alert] ::-p-text(Otite)');
-  await typeOn(page, ' moyenne');
-  await shows(page, 'Mal de gorge et fatigue');
+  // He reads that, and is back with the patient on screen.
+  await typeOn(page, ' ce soir');
+  await shows(page, 'Mal de gorge et fatigue ce soir');
 
   await page.keyboard.press('F4');
   await typeOn(page, 'weis');
