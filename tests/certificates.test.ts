@@ -74,7 +74,9 @@ test('a work incapacity is printed by keyboard, and stored once although the pri
   await page.waitForFunction(() => (document.activeElement as HTMLInputElement).value.startsWith('J06.9'));
 
   await page.reload();
-  await focusIn('dateDebutIncap');
+  // Back at the record, the cursor is in the visit.
+  await page.waitForSelector('textarea:focus');
+  await page.click('[data-field=dateDebutIncap]');
   printer.fails('out of paper');
   await press('Enter');
   await pressPrint();

@@ -140,10 +140,10 @@ test('a new index prices today’s acts and not yesterday’s, and a visit gets 
   // Chosen from the list, the code leads to its kilometres. Whoever types on means the next act.
   await page.keyboard.type('k');
   await page.locator('[role=option] ::-p-text(K1)').click();
-  await page.waitForSelector('[data-row="2"] [data-field=number][value="27"]:focus');
+  await page.waitForSelector('[data-row="3"] [data-field=number][value="27"]:focus');
   await page.keyboard.type('v1');
-  await page.waitForSelector('[data-row="3"] [data-field=code][value="V1"]:focus');
-  await page.waitForSelector('[data-row="2"] [data-field=number][value="27"]');
+  await page.waitForSelector('[data-row="4"] [data-field=code][value="V1"]:focus');
+  await page.waitForSelector('[data-row="3"] [data-field=number][value="27"]');
   const price = '[data-row="0"] [data-field=tarif]';
   await page.waitForSelector(`${price}[value="70,00"]`);
   await page.locator('[data-row="0"] [data-field=dateOfService]').click({ count: 3 });

@@ -264,7 +264,8 @@ test('a final result replaces the partial one and keeps what users chose, but ne
       regibox_examination_status: 'Complet',
     },
   ]);
-  expect(filesOnDisk()).toHaveLength(2);
+  // The partial one's bytes go after the answer.
+  await expect.poll(filesOnDisk).toHaveLength(2);
   expect((await send({ ...ELISE, status: 'Partiel', value: 10 })).id).toBeGreaterThan(
     Number(rows()[1]!.regibox_backup_id),
   );

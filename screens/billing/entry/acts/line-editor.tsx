@@ -113,13 +113,7 @@ export function LineEditor(props: Props) {
     else if (key === 'Backspace' && field === 'code' && !input.value && row < open) {
       edit(lines[row]!.uuid, () => []);
       goTo(row, 'code');
-    } else {
-      // The cursor still waits for the kilometres of somebody who types the next act already.
-      const isLetter = /^[a-z]$/i.test(key) && !event.ctrlKey && !event.metaKey && !event.altKey;
-      if (isLetter && field === 'number' && isKilometreCode(lines[row]!.code) && isAllMarked(input))
-        focusCell(table.current, { row: open, field: 'code' });
-      return;
-    }
+    } else return;
     event.preventDefault();
     if (next) focusCell(table.current, next);
   };
@@ -222,10 +216,7 @@ function beside(columns: readonly Column[], row: number, field: string, step: nu
  * A field that was just focused has its text selected. Once the user types, the arrow keys move within the text
  * first.
  */
-function isAtEdge(input: HTMLInputElement, edge: number): boolean {
-  const { selectionStart, selectionEnd } = input;
-  return isAllMarked(input) || (selectionStart === selectionEnd && selectionStart === edge);
+function isAtEdge({ value, selectionStart, selectionEnd }: HTMLInputElement, edge: number): boolean {
+  const isAllMarked = selectionStart === 0 && selectionEnd === value.length;
+  return isAllMarked || (selectionStart === selectionEnd && selectionStart === edge);
 }
-
-const isAllMarked = ({ value, selectionStart, selectionEnd }: HTMLInputElement): boolean =>
-  selectionStart === 0 && selectionEnd === value.length;
