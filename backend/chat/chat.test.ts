@@ -1,4 +1,5 @@
 import { randomBytes, randomUUID } from 'node:crypto';
+import { setTimeout as wait } from 'node:timers/promises';
 import { beforeEach, expect, test } from 'vitest';
 import { renewKeys } from '#stand-ins/online/chat.ts';
 import { onlineStorage } from '#stand-ins/online/storage.ts';
@@ -96,6 +97,9 @@ test('the service’s card number never puts a stranger’s name on a question',
   const { chat, account, registered, inbox, standIn, patientId, db } = here;
   db.run`UPDATE patients SET backend_patient_id = NULL`;
   Object.assign(account, { cards: { 1: patientId }, matricule: undefined, birthDate: '1985-07-14' });
+  // The last send of the test before is followed by a sync, which would take the refusal.
+  await wait(300);
+  await inbox();
   chat.write(account, registered, 'Bonjour');
   const card = async () => (await inbox()).conversations[0]!.card?.id;
   standIn.next('refuse', 'GET /patients/501');
