@@ -124,11 +124,12 @@ test('an act that was done on another day than it was billed is named with that 
     const [card] = await ask('queue-patient-summaries', { ids: [1] });
     return card!.invoicedCodes!.map(({ code, quantity, day }) => [code, quantity, day]);
   };
-  bill(['C1', yesterday], ['C2', today], ['C3', ''], ['C4', before], ['C4', yesterday]);
+  bill(['C1', yesterday], ['C2', today], ['C3', ''], ['C4', before], ['C4', yesterday], ['C4', before]);
   const others = [
     ['C2', 1, ''],
     ['C3', 1, ''],
-    ['C4', 2, ''],
+    // A series that is billed by the month. Today's session may still wait.
+    ['C4', 3, yesterday],
   ];
   expect(await listed()).toEqual([['C1', 1, yesterday], ...others]);
   // Today's visit is billed now, too.

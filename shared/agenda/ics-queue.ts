@@ -48,6 +48,6 @@ export interface IcsQueuePatient extends Record<(typeof icsPatientTexts)[number]
 export interface InvoicedCode {
   code: string;
   quantity: number;
-  /** Of the act, if that is another one than its bill's. Empty if it was billed for several days. */
+  /** The latest day for which it was billed. Empty if one of them is the bill's own day. */
   day: string;
 }
