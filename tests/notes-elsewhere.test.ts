@@ -127,7 +127,9 @@ test('who can open it reads his notes, which a letter takes along, and a prescri
     return (await printer.sheets()).join(' ');
   }
   expect(await print(false)).toContain('Allergies : Pénicilline.');
-  expect(await print(true)).toContain('Allergies : Pénicilline Sulfamides.');
+  expect(await print(true)).toContain(
+    'Allergies : Pénicilline Noté par un confrère du cabinet : Sulfamides.',
+  );
 });
 
 test('a number that is filled in beside the open record brings what is noted under it', async () => {

@@ -33,11 +33,11 @@ export function useRecordTokens(patientId: number) {
   /** A letter also tells what the colleagues note. A prescription would order their medicines. */
   function notesOf(typeId: keyof typeof colleagues, isLetter: boolean): string {
     const own = [fixed.field(typeId).text, ...(typeId === CHRONIC_TREATMENT_TYPE ? textsOf(lists) : [])];
-    const theirs = colleagues[typeId].flatMap(({ entries, lists }) => [
+    const theirs = colleagues[typeId].map(({ entries, lists }) => [
       ...entries.map(({ text }) => text),
       ...textsOf(lists),
     ]);
-    return isLetter ? joinNotes([...own, ...theirs]) : own.filter(Boolean).join('\n');
+    return isLetter ? joinNotes(own, theirs) : own.filter(Boolean).join('\n');
   }
   const visits: { created_at: string | null; texts: Readonly<Record<number, string>> }[] = [
     { created_at: localDay(), texts: current },
