@@ -63,7 +63,7 @@ export function personalBlocks(patient: PrintedPatient & { email?: string | null
 
 /** The record leaves the practice, so no colleague is named. */
 export function fixedDataBlocks(
-  { fixedData, chronicTreatmentLists, notesElsewhere }: PatientAggregateFixedData,
+  { fixedData, chronicTreatmentLists, notesElsewhere = [] }: PatientAggregateFixedData,
   typeId: number,
 ): DocxBlock[] {
   const bullet = (text: string) => paragraph(text, { bullet: true });

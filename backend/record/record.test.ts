@@ -437,7 +437,7 @@ test.each<[string, own: string, theirs: string, lines: string[] | null, typeIds:
     lines && (await colleague.ask('create-chronic-treatment-list', { patientId: 40, texts: lines }));
   // A workstation that knows this doctor alone hears of it, too.
   if (lines) expect(changes).toContainEqual(expect.objectContaining({ doctor: own.doctor }));
-  const read = async () => (await own.ask('get-patient-aggregate-fixed-data', { patientId })).notesElsewhere;
+  const read = async () => (await own.ask('get-patient-aggregate-fixed-data', { patientId })).notesElsewhere!;
   const origin = { doctorCode: colleague.doctor, doctorName: 'Dr Médecin 20000002' };
   expect(await read()).toEqual(typeIds.length ? [{ ...origin, typeIds }] : []);
 

@@ -49,7 +49,8 @@ export interface PatientAggregateFixedData extends FixedDataMembers {
   fixedDataHomeDoctorCode: string | null;
   /** The types whose texts aren't at that home, but with the doctor himself. */
   keptFixedDataTypeIds: number[];
-  notesElsewhere: NotesElsewhere[];
+  /** An older practice server doesn’t send it to a workstation that is newer. */
+  notesElsewhere?: NotesElsewhere[];
   /** The members that could not be read. */
   failed: (keyof FixedDataMembers)[];
 }

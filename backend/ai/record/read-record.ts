@@ -29,7 +29,7 @@ export async function readPatientRecordForAi(
   const nameOf = (doctor: DoctorCode) => getDoctorName(doctor)?.trim() || doctor;
   const asked = [...answers, ...failed].map(({ doctor }): string => doctor);
   // This workstation may not know everybody who notes something about the patient.
-  const unknown = own.notesElsewhere.filter(({ doctorCode }) => !asked.includes(doctorCode));
+  const unknown = (own.notesElsewhere ?? []).filter(({ doctorCode }) => !asked.includes(doctorCode));
   return {
     parts: [own, ...answers.flatMap(({ answer }) => answer ?? [])],
     notReached: [

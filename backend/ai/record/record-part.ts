@@ -34,7 +34,8 @@ export interface DoctorRecordPart {
   /** The doctor of the practice who keeps the patient's fixed data. */
   fixedDataHome: string | null;
   fixedData: { type: string; text: string }[];
-  notesElsewhere: NotesElsewhere[];
+  /** An older practice server doesn’t send it. */
+  notesElsewhere?: NotesElsewhere[];
   drafts: { field: string; text: string }[];
   /** Newest first, as many as fit. */
   items: RecordItem[];

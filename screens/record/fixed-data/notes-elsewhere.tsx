@@ -13,7 +13,7 @@ export function useNotesElsewhere(patientId: number, typeId: number): NotesElsew
   const others = useColleaguesFixedData(patientId).data;
   if (!own || !others) return [];
   const told = [...others.colleagues, ...others.failed].map(({ doctorCode }) => doctorCode);
-  return own.notesElsewhere.filter(
+  return (own.notesElsewhere ?? []).filter(
     ({ doctorCode, typeIds }) => !told.includes(doctorCode) && (!typeIds || typeIds.includes(typeId)),
   );
 }
