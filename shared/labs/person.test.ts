@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { addDays, addMonths, localDay } from '../dates.ts';
 import { withCheckDigits } from '../patients/matricule.ts';
 import { isNamedAsNewborn, numberForCard } from './person.ts';
 
@@ -15,14 +16,26 @@ test.each([
 });
 
 const number = withCheckDigits('19850714123');
+const bornOn = (day: string) => withCheckDigits(`${day.replaceAll('-', '')}123`);
+const [newborns, lastYears] = [addDays(localDay(), -20), addMonths(localDay(), -14)].map(bornOn) as [
+  string,
+  string,
+];
 test.each([
   ['Claude', number, number],
   // His mother's.
   ['Bébé', number, ''],
+  ['Jumeau 2', number, ''],
+  // His own, though he has no name yet.
+  ['Bébé', newborns, newborns],
+  ['N.N.', newborns, newborns],
+  ['Bébé', lastYears, ''],
+  ['Bébé', '4711', ''],
   // Written for somebody without a number.
   ['Claudine', '0000000000000', ''],
   ['Claudine', '9999999900012', ''],
   ['Claudine', '1985071400001', ''],
+  ['Bébé', `${newborns.slice(0, 8)}00001`, ''],
 ])('a new card for %s, by %s, begins with the number "%s"', (name, matricule, expected) => {
   expect(numberForCard({ surname: 'Thill', name, matricule })).toBe(expected);
 });

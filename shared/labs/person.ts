@@ -1,5 +1,6 @@
+import { addMonths, localDay } from '../dates.ts';
 import { groupBy, groupsOf } from '../group-by.ts';
-import { isGeneratedMatricule, isPlaceholder } from '../patients/matricule.ts';
+import { birthDateFromMatricule, isGeneratedMatricule, isPlaceholder } from '../patients/matricule.ts';
 import { foldName, type PersonName, spellingsOf } from '../patients/names.ts';
 import { compareCards, type Person } from '../patients/same-person.ts';
 import type { LabReport } from './report.ts';
@@ -96,15 +97,23 @@ function isNewborn({ name, surname }: Person, other: Person): boolean {
   return [others, given].some((part) => NEWBORN.test(part));
 }
 
-/** The number of "Bébé Anne" is his mother's. The last part of the surname is taken for the family name, also "Sohn". */
+/**
+ * The number of "Bébé Anne" is usually his mother's. The last part of the surname is taken for the family name, also
+ * "Sohn".
+ */
 export const isNamedAsNewborn = (person: PersonName): boolean =>
   isNewborn(person, { surname: foldName(person.surname).split(' ').at(-1) });
 
 /** The number with which a new card for a result's person begins. Empty unless it may be his own. */
 export function numberForCard({ matricule, ...names }: PersonName & { matricule: string }): string {
   const isMadeUp = isPlaceholder(matricule) || isGeneratedMatricule(matricule);
-  return isMadeUp || isNamedAsNewborn(names) ? '' : matricule;
+  const isMothers = isNamedAsNewborn(names) && !isInfant(birthDateFromMatricule(matricule));
+  return isMadeUp || isMothers ? '' : matricule;
 }
+
+/** Born within the last twelve months: a newborn's own number says so, and his mother's doesn't. */
+export const isInfant = (birthDate: string | null): boolean =>
+  birthDate !== null && birthDate >= addMonths(localDay(), -12);
 
 const NEWBORN =
   /\b(bebe|b ?b|baby|newborn|prema(turee?)?|prem(?= [a-z])|(nouveau|nv) nee?|nne?|n n|neugeb(orene[rs]?)?|saugling|enf(ant)?|kind|kand|fille|fils|garcon|tochter|sohn|mae?dchen|jumeau|jumelle|zwilling|j(?=\d))\d*\b/;

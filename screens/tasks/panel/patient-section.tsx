@@ -1,7 +1,8 @@
 import { Alert, Button, Group, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { addMonths, localDay, printedDay } from '#shared/dates.ts';
+import { printedDay } from '#shared/dates.ts';
+import { isInfant } from '#shared/labs/person.ts';
 import { birthDateFromMatricule, formatMatricule } from '#shared/patients/matricule.ts';
 import { birthDateOf, personOf } from '#shared/patients/same-person.ts';
 import type { TaskDetail } from '#shared/tasks/task.ts';
@@ -134,7 +135,6 @@ function ProposedPatient({
   const born = birthDateOf(personOf(card));
   const holderBorn = birthDateFromMatricule(matricule);
   const isOthers = born && holderBorn && born !== holderBorn;
-  const aYearAgo = addMonths(localDay(), -12);
   const day = printedDay(holderBorn);
   return (
     <Alert color="blue" mb="xs">
@@ -146,7 +146,7 @@ function ProposedPatient({
       </Group>
       {isOthers && (
         <Text size="sm" mt="xs">
-          {born >= aYearAgo && holderBorn < aYearAgo
+          {isInfant(born) && !isInfant(holderBorn)
             ? t(
                 'tasks.board.mothersNumber',
                 'Le résultat porte le matricule d’une personne née le {{day}} : sa mère ?',
