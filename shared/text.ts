@@ -13,8 +13,8 @@ const combiningMarks = /[\u0300-\u036f]/g;
 /** Unicode doesn't take these letters apart. */
 // biome-ignore format: small letters and capitals
 const plainLetters: Record<string, string> = {
-  ł: 'l', ø: 'o', đ: 'd', ı: 'i', ß: 'ss', œ: 'oe', æ: 'ae',
-  Ł: 'L', Ø: 'O', Đ: 'D', ẞ: 'SS', Œ: 'Oe', Æ: 'Ae',
+  ł: 'l', ø: 'o', đ: 'd', ð: 'd', þ: 'th', ħ: 'h', ı: 'i', ß: 'ss', œ: 'oe', æ: 'ae',
+  Ł: 'L', Ø: 'O', Đ: 'D', Ð: 'D', Þ: 'Th', Ħ: 'H', ẞ: 'SS', Œ: 'Oe', Æ: 'Ae',
 };
 const wholeLetters = new RegExp(`[${Object.keys(plainLetters).join('')}]`, 'g');
 

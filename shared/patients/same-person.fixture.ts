@@ -49,6 +49,7 @@ const rows: Row[] = [
   ['Thill, Anne', bornOn('1958-07-14'), 'Thill, Anne', bornOn(born), 'different', 'his', null, 'new'],
   ['Thill, Anne', madeUp('1985071400001'), 'Thill, Anne', madeUp('1985071400002'), 'same', 'his', null, 'same'],
   ['KOZLOWSKI, MALGORZATA', numbered, 'Kozłowski, Małgorzata', numbered, 'same', 'his', 'filed', 'same'],
+  ['GUDMUNDSDOTTIR, SIGRIDUR', numbered, 'Guðmundsdóttir, Sigríður', numbered, 'same', 'his', 'filed', 'same'],
   ["DIAYE, N'DEYE", numbered, "N'Diaye, N'Deye", numbered, 'same', 'his', 'filed', 'same'],
   ['SHARMA, PREM', numbered, 'Sharma, Prem', numbered, 'same', 'his', 'filed', 'same'],
   ['SHARMA, PREM KUMAR', numbered, 'Sharma, Prem', numbered, 'ask', 'his', 'filed', 'asks'],

@@ -57,6 +57,7 @@ test('a name is found as it is written, and in plain letters', () => {
     Weiß: 'weiss',
     Müller: 'muller',
     'Łukasik Lætitia': 'lukasik laetitia',
+    'Guðmundsdóttir Þóra': 'gudmundsdottir thora',
   };
   for (const [index, surname] of Object.keys(names).entries())
     writeCard(here.db, null, { ...jean, surname, matricule: `198507141000${index}` });
