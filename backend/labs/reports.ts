@@ -1,6 +1,6 @@
 import type { LabReport } from '#shared/labs/report.ts';
 import type { DoctorCode } from '../core/data/doctor-code.ts';
-import type { DoctorData } from '../core/database.ts';
+import type { Database, DoctorData } from '../core/database.ts';
 import { askWorker } from '../core/processes/worker.ts';
 import { resolveStoredFile } from '../files/files.ts';
 import type { tasks } from './reports.worker.ts';
@@ -24,6 +24,11 @@ export async function storedLabReport(
   if (cache.size > CACHED_REPORTS) cache.delete(cache.keys().next().value!);
   return report;
 }
+
+/** For an XML that an earlier version couldn't read: its values are offered beside the document from now on. */
+export const offerValues = (db: Database, xmlId: number): void =>
+  void db.run`UPDATE files SET regibox_has_lab_data = 1
+    WHERE regibox_has_lab_data = 0 AND id IN (${xmlId}, (SELECT parent_id FROM files WHERE id = ${xmlId}))`;
 
 /** Lists a patient's lab reports as JSON texts, newest first. Older results have no XML, and hold theirs in `content`. */
 export async function listPatientAnalyses({ db, doctor }: DoctorData, patientId: number) {

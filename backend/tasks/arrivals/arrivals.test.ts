@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { resultFiles, type SentResult } from '#stand-ins/lab-program.ts';
 import { type TestDoctor, testPractice } from '../../app/testing.ts';
 import { saveRegiboxFileFromClient } from '../../labs/inbox/save-delivery.ts';
+import { resumeArrivals } from './arrivals.ts';
 
 const ELISE = { matricule: '1985031512345' };
 
@@ -87,6 +88,28 @@ test('values that follow a PDF are warned of, also beside the task of the reques
   await here.ask('update-task', { uuid: (await own())!.uuid, changes: [{ kind: 'done' }] });
   await deliver(here, part, 'b');
   await expect.poll(own).toMatchObject({ labels: ['l_partial'], labSummary: { count: 1 } });
+});
+
+test('a result that an earlier version couldn’t read shows its values after the next start', async () => {
+  const here = testPractice();
+  addPatient(here, ELISE);
+  const fileId = await deliver(here, { ...ELISE, value: 7.1 });
+  await deliver(here, { ...ELISE, reference: 'B' }, 'b', false);
+  const known = () => here.db.all<{ summary: string; change: number }>`
+    SELECT lab_summary AS summary, change_no AS change FROM tasks ORDER BY id`;
+  const summaries = () => known().map(({ summary }) => JSON.parse(summary));
+  await expect.poll(summaries).toMatchObject([{ count: 1 }, { unreadable: true }]);
+  const unread = { xmlFileId: fileId + 1, count: 0, first: [], who: null, unreadable: true };
+  here.db.run`UPDATE tasks SET lab_summary = ${JSON.stringify(unread)} WHERE file_id = ${fileId}`;
+  here.db.run`UPDATE files SET regibox_has_lab_data = 0 WHERE regibox_has_lab_data = 1`;
+  const [, withoutXml] = known();
+
+  resumeArrivals();
+  await expect.poll(summaries).toMatchObject([{ count: 1 }, {}]);
+  const [task] = (await openTasks(here)).filter(({ document }) => document?.fileId === fileId);
+  expect((await here.ask('get-task', { uuid: task!.uuid })).document).toMatchObject({ hasLabData: true });
+  // There is nothing more to read in a PDF that came alone.
+  expect(known()[1]).toEqual(withoutXml);
 });
 
 test('an AI that is at work on a result begins anew when the laboratory corrects it', async () => {

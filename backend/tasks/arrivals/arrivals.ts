@@ -20,7 +20,7 @@ import { placeOf, type TaskRow } from '../store/rows.ts';
 import { pruneTombstones } from '../store/tombstones.ts';
 import { type Exam, findTasksOfExam, partOf, readExam } from './exam.ts';
 import { createResultTask, labelsOf, type Receiving, updateResultTask } from './result-task.ts';
-import { fillLabSummaries } from './summaries.ts';
+import { fillLabSummaries, forgetUnreadable } from './summaries.ts';
 
 const result: TaskAuthor = { kind: 'result', uuid: null, name: null };
 /** How many notices one transaction takes, so that others get their turn. */
@@ -51,6 +51,7 @@ export function resumeArrivals(): void {
       const data = { doctor, db: databaseOf(doctor) };
       settleOldJournal(data);
       pruneTombstones(data.db);
+      forgetUnreadable(data.db);
       receiveSoon(data);
     } catch {
       // Whoever opens the database learns why it can't be opened.

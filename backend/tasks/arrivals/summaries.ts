@@ -1,9 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { summarizeLabResult } from '#shared/labs/summary.ts';
 import { type LabSummary, nobody } from '#shared/tasks/task.ts';
-import { type DoctorData, type Sql, sql } from '../../core/database.ts';
+import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
 import { resolveStoredFile } from '../../files/files.ts';
-import { storedLabReport } from '../../labs/labs.ts';
+import { offerValues, storedLabReport } from '../../labs/labs.ts';
 import { changeTasks } from '../store/change-tasks.ts';
 import { listShownDocuments } from '../store/documents.ts';
 import type { TaskRow } from '../store/rows.ts';
@@ -39,6 +39,11 @@ export async function fillLabSummaries(data: DoctorData): Promise<void> {
   if (hasChanged) await fillLabSummaries(data);
 }
 
+/** This version may read what an earlier one couldn't. A result without an XML stays as it is. */
+export const forgetUnreadable = (db: Database): void =>
+  void db.run`UPDATE tasks SET lab_summary = NULL
+    WHERE lab_summary LIKE '%"unreadable":true%' AND lab_summary NOT LIKE '%"xmlFileId":null%'`;
+
 /** Counts the values of all results of the request, as far as no later one repeats them. */
 async function summaryOf({ db, doctor }: DoctorData, task: Unread): Promise<LabSummary | null> {
   const current = listShownDocuments(db, task).flatMap(({ id, isSuperseded }) => (isSuperseded ? [] : id));
@@ -49,7 +54,9 @@ async function summaryOf({ db, doctor }: DoctorData, task: Unread): Promise<LabS
   const reports = [];
   for (const file of files) {
     if (!(await resolveStoredFile(doctor, file, { isThumbnail: true }))) return null;
-    reports.push((await storedLabReport(doctor, file)) ?? []);
+    const report = await storedLabReport(doctor, file);
+    if (report?.sections.length) offerValues(db, file.id);
+    reports.push(report ?? []);
   }
   const readable = reports.flat();
   const { patient, matricules } = readable[0] ?? {};
