@@ -126,14 +126,34 @@ test('a lab request is kept as a template, printed from it, and edited in the hi
   await page.waitForFunction((rows) => document.querySelectorAll(rows).length === 2, {}, `${history} li`);
   await fromRowMenu('Modifier');
   await page.locator('[role=dialog] [aria-label="Retirer LAB23 TSH"]').click();
-  await addAnalysis('creat', 'Créatinine');
-  await press('Enter');
+  await page.keyboard.type('creat');
+  await page.click('[role=dialog] [type=submit]', { delay: 50 });
   await dialogIsClosed();
   await page.waitForSelector(`${history} ::-p-text(Créatinine)`);
   await fromRowMenu('Imprimer');
   const [sheet] = await print();
   expect(sheet).toMatch(/AN2.*Ferritine.*Créatinine/);
   expect(sheet).not.toContain('TSH');
+});
+
+test('an analysis that was typed last is on the sheet after one click, and another text holds it back', async () => {
+  await page.focus(newAnalysis);
+  await addAnalysis('hemogr', 'Hémogramme');
+  await page.keyboard.type('ferritine');
+  await page.click('[data-demo=print-prescription]', { delay: 50 });
+  expect((await print())[0]).toMatch(/AN3.*Hémogramme.*Ferritine/);
+
+  await page.focus(newAnalysis);
+  await page.keyboard.type('tsh');
+  await press('Escape');
+  await page.click('[data-demo=print-prescription]', { delay: 50 });
+  await page.waitForSelector(`${newAnalysis}:focus`);
+  await withControl('p');
+  expect(await page.$eval(newAnalysis, (field) => (field as HTMLInputElement).value)).toBe('tsh');
+  expect(await page.$('[role=dialog]')).toBeNull();
+  await press('Enter');
+  await withControl('p');
+  expect((await print())[0]).toMatch(/AN4.*TSH/);
 });
 
 test('a long letter goes to two colleagues with a copy for the patient, and is stored once', async () => {

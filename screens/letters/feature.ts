@@ -17,6 +17,7 @@ export const letters = defineFeature({
       key: 'analyses',
       printLabel: text('commonButtons.print', 'Imprimer'),
       isFilled: ({ analyses }) => analyses.some(({ cnsCodeId }) => cnsCodeId),
+      isUnfinished: ({ newAnalysis }) => newAnalysis.trim() !== '',
       editor: {
         load: async () => (await import('../prescriptions/lines/analysis-lines.tsx')).AnalysesComposer,
       },

@@ -14,6 +14,8 @@ export interface ComposerTab {
   /** The label of the print button. */
   printLabel: Text;
   isFilled(state: ComposerState): boolean;
+  /** Something typed would be missing on paper. Leaving the tab's field may still take it. */
+  isUnfinished?(state: ComposerState): boolean;
   /** Edits the state of `useComposer(patientId)`. The field with `data-composer-focus` takes the focus. */
   editor: Slot<{ patientId: number }>;
   /** Stores and prints the tab's content, then empties it. */

@@ -42,7 +42,8 @@ export function ComposerBlock({ patientId, item }: BlockProps) {
   const keys = new Set([...(config ? shownComposerTabs(config) : []), ...filled]);
   const tabs = [...keys].flatMap((key) => all.find((tab) => tab.key === key) ?? []);
   const current = tabs.find(({ key }) => key === chosen) ?? tabs[0];
-  const canPrint = !!current && filled.includes(current.key);
+  const isUnfinished = () => !!current?.isUnfinished?.(composer.state);
+  const canPrint = useSlice(composer, isUnfinished) || (!!current && filled.includes(current.key));
   const [printed, setPrinted] = useState<ComposerTab | null>(null);
   const box = useRef<HTMLDivElement>(null);
 
@@ -50,16 +51,24 @@ export function ComposerBlock({ patientId, item }: BlockProps) {
     if (current && current.key !== chosen && config) composer.set({ tab: current.key });
   }, [composer, current, chosen, config]);
   // Each editor is mounted, so that its field can take the focus at once.
+  const field = () => box.current?.querySelector<HTMLElement>('[data-current] [data-composer-focus]');
   function show(tab: ComposerTab | undefined) {
     if (tab) flushSync(() => composer.set({ tab: tab.key }));
-    box.current?.querySelector<HTMLElement>('[data-current] [data-composer-focus]')?.focus();
+    field()?.focus();
+  }
+  function print() {
+    if (isUnfinished()) {
+      flushSync(() => field()?.blur());
+      field()?.focus();
+    }
+    if (current && !isUnfinished()) setPrinted(current);
   }
   const isFree = () => !document.querySelector('[aria-modal=true]') && !isPatientComing();
   const next = () => tabs[(tabs.indexOf(current!) + 1) % tabs.length];
   useHotkeys(
     [
       ['F8', () => isFree() && show(box.current?.contains(document.activeElement) ? next() : current)],
-      ['mod+P', () => isFree() && canPrint && setPrinted(current)],
+      ['mod+P', () => isFree() && canPrint && print()],
     ],
     [],
   );
@@ -119,7 +128,7 @@ export function ComposerBlock({ patientId, item }: BlockProps) {
           data-demo="print-prescription"
           leftSection={<IconPrinter size={16} />}
           disabled={!canPrint}
-          onClick={() => setPrinted(current)}
+          onClick={print}
         >
           {t(current.printLabel.key, current.printLabel.french)}
         </Button>

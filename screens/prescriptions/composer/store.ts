@@ -39,6 +39,8 @@ export interface ComposerState {
   isLetter: boolean;
   blocks: readonly EditedBlock[];
   analyses: readonly AnalysisBlock[];
+  /** What was typed to add an analysis. It is none yet, so it isn't printed. */
+  newAnalysis: string;
 }
 
 type Written = Pick<Draft, 'prescription_type_id' | 'text' | 'begun_at'>;
@@ -51,7 +53,14 @@ export type StorePrescription = <Of extends 'add-medications-list' | 'add-text' 
   update: (id: number) => Promise<unknown>,
 ) => Promise<number>;
 
-export const emptyContent = { textLines: [], isAnalys: false, isLetter: false, blocks: [], analyses: [] };
+export const emptyContent = {
+  textLines: [],
+  isAnalys: false,
+  isLetter: false,
+  blocks: [],
+  analyses: [],
+  newAnalysis: '',
+};
 
 /** The prescriptions that are being written for one patient. It outlives the page, and stores itself as drafts. */
 export class Composer extends Observable<ComposerState> {

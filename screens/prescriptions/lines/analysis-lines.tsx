@@ -8,6 +8,7 @@ import type { Analysis } from '#shared/reference/entries.ts';
 import { useSlice } from '../../data/observable.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { ReadFailure } from '../../record/page/read-failure.tsx';
+import { useHoldBack } from '../../ui/pages/hold-back.ts';
 import { useComposer } from '../composer/store.ts';
 import classes from './lines.module.css';
 import { useSearchThresholds } from './use-search.ts';
@@ -17,8 +18,14 @@ interface Props {
   onChange(analyses: readonly AnalysisBlock[]): void;
 }
 
+/** What stands in the field that adds an analysis. */
+interface Typing {
+  typed: string;
+  onType(typed: string): void;
+}
+
 /** The tests of a lab request, then the field that adds one. */
-export function AnalysisLines({ analyses, onChange }: Props) {
+function AnalysisLines({ analyses, onChange, ...typing }: Props & Typing) {
   const { t } = useTranslation();
   const official = useAnswer('get-cns-codes-official-analyses', {});
   const box = useRef<HTMLDivElement>(null);
@@ -50,6 +57,7 @@ export function AnalysisLines({ analyses, onChange }: Props) {
         </div>
       ))}
       <NewAnalysisCombobox
+        {...typing}
         official={official.data}
         onAdd={({ id, ...analysis }) =>
           analyses.some(({ cnsCodeId }) => cnsCodeId === id) ||
@@ -61,23 +69,42 @@ export function AnalysisLines({ analyses, onChange }: Props) {
 }
 
 /** The same as a field of a form. */
-export const AnalysisLinesField = (props: Props) => (
-  <div className={classes.framed}>
-    <AnalysisLines {...props} />
-  </div>
-);
+export function AnalysisLinesField(props: Props) {
+  const [typed, setTyped] = useState('');
+  return (
+    <div className={classes.framed}>
+      <AnalysisLines {...props} typed={typed} onType={setTyped} />
+    </div>
+  );
+}
 
 export function AnalysesComposer({ patientId }: { patientId: number }) {
   const composer = useComposer(patientId);
   const analyses = useSlice(composer, (state) => state.analyses);
-  return <AnalysisLines analyses={analyses} onChange={(changed) => composer.set({ analyses: changed })} />;
+  const newAnalysis = useSlice(composer, (state) => state.newAnalysis);
+  return (
+    <AnalysisLines
+      analyses={analyses}
+      onChange={(changed) => composer.set({ analyses: changed })}
+      typed={newAnalysis}
+      onType={(typed) => composer.set({ newAnalysis: typed })}
+    />
+  );
 }
 
-/** Only an analysis of the list can be added: the form prints its code. Enter takes the highlighted one, which is surely the typed one. */
+/** A click elsewhere would close the list first, and its highlight would be gone. The property is missing in the type. */
+const closesByLeaving = { closeOnClickOutside: false };
+
+/**
+ * Only an analysis of the list can be added: the form prints its code. Enter takes the highlighted one, which is surely the
+ * typed one, and so does leaving the field, except after Escape. Any other text stays, and holds back a form around it.
+ */
 function NewAnalysisCombobox({
   official,
+  typed,
+  onType,
   onAdd,
-}: {
+}: Typing & {
   official?: readonly Analysis[];
   onAdd(analysis: Analysis): unknown;
 }) {
@@ -90,20 +117,33 @@ function NewAnalysisCombobox({
       }),
     [official],
   );
-  const [typed, setTyped] = useState('');
   const { items: options, isSure } = useMemo(() => search(typed, threshold), [search, typed, threshold]);
+  const [isDropped, setDropped] = useState(false);
   const list = useCombobox();
-  const isOpen = list.dropdownOpened && typed.trim() !== '';
+  const hasText = typed.trim() !== '';
+  const isOpen = list.dropdownOpened && hasText;
+  const field = useRef<HTMLInputElement>(null);
+  useHoldBack(field, hasText);
   useEffect(() => {
-    if (isOpen && isSure) list.selectFirstOption();
+    if (isOpen && isSure && !isDropped) list.selectFirstOption();
     else list.resetSelectedOption();
   }, [options, isOpen]);
 
   function add(analysis: Analysis | undefined) {
     if (!analysis) return;
     onAdd(analysis);
-    setTyped('');
+    onType('');
     list.closeDropdown();
+  }
+  function leave() {
+    const match = options[list.getSelectedOptionIndex()] ?? (isSure && !isDropped ? options[0] : undefined);
+    list.closeDropdown();
+    // Who switches to another window comes back to the field.
+    if (!match || document.activeElement === field.current) return;
+    // The new line may move the button that is being pressed, which then would get no click.
+    if (document.documentElement.matches(':active'))
+      window.addEventListener('mouseup', () => add(match), { capture: true, once: true });
+    else add(match);
   }
 
   const label = t('analysis.analysis', 'Ajouter une analyse');
@@ -116,10 +156,12 @@ function NewAnalysisCombobox({
         shadow="md"
         keepMounted={false}
         preventPositionChangeWhenVisible={false}
+        {...closesByLeaving}
         onOptionSubmit={(index) => add(options[Number(index)])}
       >
         <Combobox.Target withExpandedAttribute>
           <input
+            ref={field}
             className={classes.name}
             aria-label={label}
             placeholder={label}
@@ -127,16 +169,19 @@ function NewAnalysisCombobox({
             data-mantine-stop-propagation={isOpen || undefined}
             value={typed}
             onChange={({ currentTarget }) => {
-              setTyped(currentTarget.value);
+              onType(currentTarget.value);
+              setDropped(false);
               list.openDropdown();
             }}
+            onFocus={() => hasText && list.openDropdown()}
             onKeyDown={(event) => {
+              if (event.key === 'Escape') setDropped(true);
               if (event.key !== 'Enter' || !typed) return;
               // It must not submit a form around it. Enter can also be quicker than the list's first highlight.
               event.preventDefault();
               if (list.getSelectedOptionIndex() < 0 && isSure) add(options[0]);
             }}
-            onBlur={() => list.closeDropdown()}
+            onBlur={leave}
           />
         </Combobox.Target>
         <Combobox.Dropdown hidden={!isOpen}>
