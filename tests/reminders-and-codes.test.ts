@@ -144,6 +144,9 @@ test('a new index prices today’s acts and not yesterday’s, and a visit gets 
   await page.keyboard.type('v1');
   await page.waitForSelector('[data-row="4"] [data-field=code][value="V1"]:focus');
   await page.waitForSelector('[data-row="3"] [data-field=number][value="27"]');
+  // Kilometres that are typed again are no visit V20.
+  await page.keyboard.type('\n20\n');
+  await page.waitForSelector('[data-row="5"] [data-field=code][value="20"]');
   const price = '[data-row="0"] [data-field=tarif]';
   await page.waitForSelector(`${price}[value="70,00"]`);
   await page.locator('[data-row="0"] [data-field=dateOfService]').click({ count: 3 });

@@ -19,18 +19,22 @@ interface Props extends Omit<InputHTMLAttributes<HTMLInputElement>, 'value' | 'o
   onTake(text: string, isDone: boolean): void;
 }
 
-/** A code field with suggestions. Enter and Tab accept the highlighted one; Escape closes the list. */
+/**
+ * A code field with suggestions. Enter and Tab accept the highlighted one, or else the typed text; Escape closes the
+ * list.
+ */
 export function CodeField({ value, completionsOf, onStart, onType, onTake, ...input }: Props) {
   const [typed, setTyped] = useState<string | null>(null);
-  const [marked, setMarked] = useState(0);
+  const [chosenIndex, setChosenIndex] = useState<number | null>(null);
   const list = useCombobox();
   const id = useId();
   const completions = list.dropdownOpened ? completionsOf(typed ?? '') : [];
+  const marked = chosenIndex ?? (isStrayNumber(typed ?? '', completions[0]) ? -1 : 0);
 
   const type = (text: string) => {
     if (typed === null) onStart?.();
     setTyped(text);
-    setMarked(0);
+    setChosenIndex(null);
     onType(text);
     // An open list swallows Escape, even when it is empty and invisible.
     if (text.trim() && completionsOf(text).length) list.openDropdown();
@@ -46,9 +50,11 @@ export function CodeField({ value, completionsOf, onStart, onType, onTake, ...in
     const { key } = event;
     const step = { ArrowDown: 1, ArrowUp: -1 }[key];
     const chosen = completions[marked]?.text ?? typed;
-    if (step && completions.length) setMarked((marked + step + completions.length) % completions.length);
-    else if (key === 'ArrowDown' && !event.currentTarget.value && completionsOf('').length) {
-      setMarked(0);
+    if (step && completions.length) {
+      const from = marked < 0 && step < 0 ? 0 : marked;
+      setChosenIndex((from + step + completions.length) % completions.length);
+    } else if (key === 'ArrowDown' && !event.currentTarget.value && completionsOf('').length) {
+      setChosenIndex(null);
       list.openDropdown();
     } else if (key === 'Escape' && completions.length) list.closeDropdown();
     else if (key === 'Enter' && chosen) take(chosen, true);
@@ -68,7 +74,7 @@ export function CodeField({ value, completionsOf, onStart, onType, onTake, ...in
           value={typed ?? value}
           autoComplete="off"
           spellCheck={false}
-          aria-activedescendant={completions.length ? `${id}-${marked}` : undefined}
+          aria-activedescendant={completions[marked] ? `${id}-${marked}` : undefined}
           onChange={(event) => type(event.currentTarget.value.toUpperCase())}
           onBlur={() => {
             list.closeDropdown();
@@ -100,3 +106,12 @@ export function CodeField({ value, completionsOf, onStart, onType, onTake, ...in
     </Combobox>
   );
 }
+
+/**
+ * Whether a number was most likely meant as a quantity, such as the kilometres of the act above. Otherwise, Enter would
+ * bill any act whose code or label contains it.
+ */
+export const isStrayNumber = (typed: string, first: Completion | undefined): boolean => {
+  const number = /^\d+$/.exec(typed.trim())?.[0];
+  return !!number && first?.text !== number && !first?.label.startsWith(number);
+};
