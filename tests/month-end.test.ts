@@ -22,6 +22,7 @@ beforeAll(async () => {
         cns_amount, other_payer_id)
       SELECT 1, column1, datetime('now', '-1 minute'), 0, 1, '[{"code":"C1"}]', column2 + column3, column2, column3, column4
       FROM (VALUES (1, 5000, 0, NULL), (2, 3000, 0, NULL), (2, 0, 7000, 2))`;
+    db.run`UPDATE patients SET matricule = 1962110700000, no_matricule = 1 WHERE id = 2`;
     db.run`INSERT INTO dent_estimations (patient_id, created_at, data, total_amount)
       VALUES (1, datetime('now'), '[{"code":"DC1","dent":"11","desc":"Consultation","tarif":"90,00"},
         {"desc":"Blanchiment","tarif":"250,00"}]', 34000)`;
@@ -64,7 +65,7 @@ test('a bank statement and a CNS statement are settled, and dashboard and report
   await click('Tiers payant', '[role=menu]');
   await click('Tiers payant', '[role=grid]');
   await click('Relevé détaillé');
-  expect(await print()).toMatch(/Thill Jos.*70,00.*Total: 70,00/);
+  expect(await print()).toMatch(/Thill Jos 07\/11\/1962 70,00.*Total: 70,00/);
   await click('Noter le paiement du relevé');
   await click('Enregistrer');
   await see('Paiement noté.');

@@ -1,7 +1,7 @@
 import { type CnsStatement, statementPayerKinds } from '../billing/cns-statements.ts';
 import { localDay, printedDay } from '../dates.ts';
 import { euros } from '../money.ts';
-import { formatMatricule } from '../patients/matricule.ts';
+import { shownMatricule } from '../patients/matricule.ts';
 import { html, lines } from './html.ts';
 import { listSheet } from './list-sheet.ts';
 import { type PrintedDoctor, patientNameOf } from './people.ts';
@@ -41,7 +41,7 @@ export function statementDetails(statement: CnsStatement, doctor: PrintedDoctor)
         index + 1,
         line.invoice_custom_number || line.invoice_id,
         patientNameOf(line),
-        formatMatricule(line.patient_matricule),
+        shownMatricule(line.patient_matricule),
         euros(line.invoice_total_amount ?? 0),
         '',
       ]),

@@ -12,7 +12,7 @@ import { dayOfMoment, printedDay } from '#shared/dates.ts';
 import { statementDetails, statementSummary } from '#shared/documents/cns-statement.ts';
 import { joined, patientNameOf } from '#shared/documents/people.ts';
 import { printable } from '#shared/documents/print.ts';
-import { formatMatricule } from '#shared/patients/matricule.ts';
+import { shownMatricule } from '#shared/patients/matricule.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { DateField } from '../../ui/forms/date-field.tsx';
 import { Form } from '../../ui/forms/form.tsx';
@@ -153,7 +153,7 @@ function Line({ line, onPay }: { line: CnsStatementLine; onPay?(): void }) {
         )}
       </Table.Td>
       <Table.Td>{patientNameOf(line)}</Table.Td>
-      <Table.Td>{formatMatricule(line.patient_matricule)}</Table.Td>
+      <Table.Td>{shownMatricule(line.patient_matricule)}</Table.Td>
       <Table.Td>
         {onPay && (
           <Anchor component="button" type="button" onClick={onPay}>

@@ -5,6 +5,7 @@ import type { HealthNetMemo } from '../../healthnet/records.ts';
 import { cents, euros } from '../../money.ts';
 import { html } from '../html.ts';
 import { letterSheets } from '../letter.ts';
+import { patientIdentifier } from '../pages/values.ts';
 import { formatProviderCode, fullName, joined, type PrintedDoctor, type PrintedPatient } from '../people.ts';
 import type { PrintedDocument } from '../print.ts';
 import { type Signature, signatureSlot } from '../signature.ts';
@@ -68,7 +69,7 @@ function factsOf({ memo, patient, billerCode }: Memoire): [label: string, value:
   const modes = { TP: 'tiers payant', PD: 'paiement direct', BILL: 'à charge du patient' };
   const facts: [string, string | null | undefined][] = [
     ['Patient', fullName(patient)],
-    ['Matricule', String(patient.matricule ?? '')],
+    patientIdentifier(patient),
     ['Code facturier', formatProviderCode(billerCode)],
     ['Règlement', modes[memo.mode]],
     ['Titre', memo.titre],

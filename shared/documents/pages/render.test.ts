@@ -48,12 +48,26 @@ test('a document from another database bears the number that its author gave it'
   expect([kine, medicines].map(numberOn)).toEqual(['KI12', 'TE12']);
 });
 
-test('a school certificate speaks of going out only with an incapacity', async () => {
-  const present = { consultationDate: '2026-03-01' };
-  expect((await sheetsOf('certScolaire', present))[0]).not.toContain('Sortie');
-  expect((await sheetsOf('certScolaire', { ...present, isIncapSchool: true }))[0]).toContain(
-    'Sortie interdite',
-  );
+test.each<[object, string | undefined]>([
+  [{ consultationDate: '2026-03-01' }, undefined],
+  [{ isIncapSchool: true }, 'interdite'],
+  [{ isIncapSport: true }, undefined],
+  [{ isIncapSport: true, sortieAutorisee: true }, 'autorisée'],
+  [{ isIncapSport: true, isIncapSchool: true }, 'interdite'],
+  [{ isIncapSport: true, other: 'Piscine' }, 'interdite'],
+])('a school certificate forbids going out only to who stays at home: %j', async (body, leave) => {
+  const [sheet] = await sheetsOf('certScolaire', body);
+  expect(/Sortie (\S+)/.exec(sheet!)?.[1]).toBe(leave);
+});
+
+test.each([
+  ['male', 'le patient susmentionné', 'Monsieur MULLER'],
+  ['female', 'la patiente susmentionnée', 'Madame MULLER'],
+  ['', 'la personne susmentionnée', 'examiné MULLER'],
+])('a certificate takes nobody for a man or a woman: "%s"', async (sex, present, examined) => {
+  const context = { patient: { ...patient, sex } };
+  expect((await sheetsOf('certPresence', {}, context))[0]).toContain(present);
+  expect((await sheetsOf('certDriving', {}, context))[1]).toContain(examined);
 });
 
 test.each<[DocumentKind, object, string]>([

@@ -195,10 +195,10 @@ function conclusion(row: Row, { patient, doctor }: PageContext): Printable {
   const chosen = Object.entries(groups).flatMap(([letter, categories]) =>
     stored.includes(letter) ? [categories] : [],
   );
-  const civility = patient.sex === 'female' ? 'Madame' : 'Monsieur';
+  const civility = { male: 'Monsieur', female: 'Madame' }[patient.sex ?? ''];
   return [
     section('Conclusion'),
-    html`<p>Je soussigné(e), ${joined(' ', doctor.name, doctor.surname)}, certifie avoir examiné ${civility} ${formalName(patient)} et conclus comme suit quant à son aptitude à la conduite :</p>`,
+    html`<p>Je soussigné(e), ${joined(' ', doctor.name, doctor.surname)}, certifie avoir examiné ${joined(' ', civility, formalName(patient))} et conclus comme suit quant à son aptitude à la conduite :</p>`,
     formRow(
       check(row.aptitude === 'apte', 'Apte'),
       check(row.aptitude === 'apte_reserve', 'Apte sous réserve'),

@@ -13,7 +13,7 @@ import type { layout } from './layout.ts';
 /** The attendance certificate, as a letter of the practice. A practice that has edited its letter template gets it in that. */
 export function render(row: LayoutRow<typeof layout>, context: PageContext): Html[] {
   const { patient, doctor } = context;
-  const words = patient.sex === 'male' ? masculine : feminine;
+  const words = { male: masculine, female: feminine }[patient.sex ?? ''] ?? neutral;
   const hour = (text: string | null) => text?.trim() || '__:__';
   const companion = row.accompanied_by_name?.trim();
   const head = letterHead({
@@ -44,4 +44,8 @@ const masculine = {
 const feminine = {
   came: "la patiente susmentionnée s'est présentée",
   accompanied: 'La patiente était accompagnée',
+};
+const neutral = {
+  came: "la personne susmentionnée s'est présentée",
+  accompanied: 'La personne était accompagnée',
 };

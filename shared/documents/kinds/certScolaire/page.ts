@@ -73,7 +73,10 @@ function incapacity(row: Row): Printable {
     [row.is_incap_precoce, 'de fréquenter l’éducation précoce', 'die Früherziehung zu besuchen', true],
     [row.is_incap_maison_relais, 'de fréquenter la maison relais', 'die Maison Relais zu besuchen', true],
   ];
-  const hasPeriod = !!other || kinds.some(([isSet]) => isSet);
+  const incapacities = kinds.filter(([isSet]) => isSet).length + (other ? 1 : 0);
+  const hasPeriod = incapacities > 0;
+  // Somebody who may only do no sport isn't kept at home.
+  const staysIn = !row.sortie_autorisee && incapacities > (row.is_incap_sport ? 1 : 0);
   const day = (stored: string | null) => blank(hasPeriod ? dateText(stored) : '', { width: 26 });
   const reasons = (lead: string, ...names: string[]) => {
     const set = names.filter(
@@ -91,8 +94,8 @@ function incapacity(row: Row): Printable {
     formRow(both('du', 'vom'), day(row.from_date), both('au', 'bis'), day(row.to_date)),
     html`<p>${reasons('pour cause', 'de maladie', "d'accident", 'de prolongation')}</p>`,
     html`<p><i>${reasons('wegen', 'Krankheit', 'Unfall', 'Verlängerung')}</i></p>`,
-    hasPeriod &&
-      html`<p>${row.sortie_autorisee ? both('Sortie autorisée', 'Ausgang erlaubt') : both('Sortie interdite', 'Ausgang nicht erlaubt')}</p>`,
+    hasPeriod && !!row.sortie_autorisee && html`<p>${both('Sortie autorisée', 'Ausgang erlaubt')}</p>`,
+    staysIn && html`<p>${both('Sortie interdite', 'Ausgang nicht erlaubt')}</p>`,
   ];
 }
 
