@@ -164,6 +164,10 @@ test('a new caller is entered in a slot dragged in the grid, with a linked appoi
 test('an edit saves another patient, refuses a reversed end, and cancelling asks first', async () => {
   await open(570);
   await page.keyboard.type('thill');
+  await click('Enregistrer');
+  await page.waitForSelector('[data-missing="Choisissez un patient"]');
+  await focusOn('[name=patient]');
+  await page.keyboard.type('thill');
   await press('Enter');
   await chosen('Thill Jos');
   await page.focus('[data-field=status]');

@@ -105,19 +105,20 @@ test('it shows in the history, where it is reprinted, edited and copied', async 
   await page.waitForSelector('[role=dialog]', { hidden: true });
   expect(await printer.sheets()).toHaveLength(2);
 
-  for (const [entry, until] of [
+  for (const [entry, changes] of [
     ['Modifier', '8/3/25'],
-    ['Copier', '14/3/25'],
+    ['Copier', '14/3/25\tm545'],
   ] as const) {
     await fromRowMenu(entry);
     await focusIn('dateDebutIncap');
-    await type(`\t${until}\n`);
+    await type(`\t${changes}`);
+    await page.locator('button ::-p-text(Aperçu)').click();
     await page.locator('button ::-p-text(Enregistrer sans imprimer)').click();
     await formIsClosed();
   }
   expect(stored()).toEqual([
     { patient: 2, until: '2025-03-08', code: 'J06.9' },
-    { patient: 2, until: '2025-03-14', code: 'J06.9' },
+    { patient: 2, until: '2025-03-14', code: 'M54.5' },
   ]);
 });
 

@@ -79,6 +79,29 @@ test('leaving a diagnosis takes its first match, and a text without one holds it
   expect(await page.$eval(':focus', (input) => (input as HTMLInputElement).value)).toBe('rhume');
 });
 
+test.each(['no-preference', 'reduce'])(
+  'a click elsewhere leaves a search field as Tab does, with “prefers-reduced-motion: %s”',
+  async (value) => {
+    await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value }]);
+    const clickBelow = () => page.mouse.click(10, 590);
+    const type = async (text: string) => {
+      await page.click('::-p-aria(Diagnostic)', { count: 3 });
+      await page.keyboard.type(text);
+      await page.waitForSelector('[role=option][data-combobox-selected]');
+    };
+    await type('mulh');
+    await page.click('[data-combobox-selected]');
+    expect((await state()).diagnosis).toBe('Mulheims 2');
+    await type('web');
+    await clickBelow();
+    expect((await state()).diagnosis).toBe('Weber 0');
+    await page.click('::-p-aria(Patient)');
+    await page.waitForSelector('[data-expanded]');
+    await clickBelow();
+    expect(await page.$('[data-expanded]')).toBe(null);
+  },
+);
+
 test('a day is taken as typed, and one that doesn’t exist holds its form back until it is corrected', async () => {
   await page.focus('::-p-aria(Date)');
   await page.keyboard.type('03042026');

@@ -36,8 +36,6 @@ export function SimplePatientSelector(props: Props) {
   // The text that the new-patient form starts from, while it is open.
   const [entering, setEntering] = useState<string | null>(null);
   const row = useRef<HTMLDivElement>(null);
-  // The field forgets what was typed as soon as the pointer goes down outside it.
-  const typed = useRef('');
   const add = t('calendar.addPatient', 'Nouveau patient');
   const proposed = useOpenRecord();
   const missing = t('calendar.editor.personPlaceholder', 'Choisissez un patient');
@@ -88,11 +86,12 @@ export function SimplePatientSelector(props: Props) {
           // The keyboard gets there through the last entry of the list.
           tabIndex={-1}
           aria-label={add}
-          onMouseDown={(event) => {
-            event.preventDefault();
-            typed.current = value ? '' : (row.current?.querySelector('input')?.value ?? '');
+          // The field keeps the focus, and with it what was typed.
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={() => {
+            const text = row.current?.querySelector('input')?.value ?? '';
+            setEntering(text === value?.displayName ? '' : text);
           }}
-          onClick={() => setEntering(typed.current)}
         >
           <IconUserPlus size={16} />
         </ActionIcon>

@@ -45,6 +45,12 @@ interface Props<Item> extends Search<Item>, Omit<TextInputProps, 'value' | 'onCh
 /** The list with its frame, in pixels. */
 const TALLEST = 300;
 
+/**
+ * Leaving the field closes the list. A click elsewhere would close it sooner, and forget the typed text before `leave`
+ * reads it. The property is missing in the type of `Combobox`, which passes it on.
+ */
+const closesOnLeaving = { closeOnClickOutside: false };
+
 /** A combobox over a search: the arrow keys move, Enter chooses, and Escape changes nothing. */
 export function SearchSelect<Item>({
   value,
@@ -114,7 +120,7 @@ export function SearchSelect<Item>({
   };
 
   return (
-    <Combobox store={list} position={position} width={listWidth}>
+    <Combobox store={list} position={position} width={listWidth} {...closesOnLeaving}>
       <Combobox.Target>
         <TextInput
           leftSection={<IconSearch size={16} />}
