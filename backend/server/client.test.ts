@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
-import { createServer, type Server } from 'node:http';
+import { createServer, type IncomingMessage, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -44,20 +44,16 @@ let refusesPasswords = false;
 async function listen(port: number, token: string): Promise<void> {
   server = createServer(async (request, response) => {
     told.push(`${request.url} ${await text(request)} ${JSON.stringify(request.headers)}`);
-    const { pathname, searchParams } = new URL(request.url!, 'http://x');
-    const proof = proofOfServer(
-      token,
-      searchParams.get('challenge') ?? '',
-      searchParams.get('address') ?? '',
-    );
+    const { pathname } = new URL(request.url!, 'http://x');
     const answers: Record<string, unknown> = {
-      '/api/doctor/proof': { proof },
+      '/api/doctor/proof': proofIn(request, token),
       '/api/doctor/name': { code_prestataire: doctor },
       '/api/doctors': [1, 2, 3, 4, 5].map((number) => ({ codePrestataire: `9000000${number}` })),
       '/api/users/signed-in': { success: true, user: null, installId: '0123456789abcdef' },
       '/api/calendar/settings/doctor-external-id': { doctorExternalId: '7' },
       '/api/calendar/appointment-persons': [{ id: 1, practiceId: 4, name: 'Dr Weber' }],
       '/api/patients/search': [],
+      '/api/patient-aggregate/identity/1': { matricule: '1985031512345', person: null },
       '/api/calendar/practice-mode': { practice: { practiceId: 4, practiceName: 'Cabinet' } },
     };
     if (refusesPasswords && !pathname.startsWith('/api/doctor/'))
@@ -65,6 +61,11 @@ async function listen(port: number, token: string): Promise<void> {
     response.end(JSON.stringify(answers[pathname] ?? 'data'));
   });
   await once(server.listen(port, '127.0.0.1'), 'listening');
+}
+function proofIn({ url }: IncomingMessage, token: string) {
+  const { searchParams } = new URL(url!, 'http://x');
+  const [challenge, address] = [searchParams.get('challenge'), searchParams.get('address')];
+  return { proof: proofOfServer(token, challenge ?? '', address ?? '') };
 }
 async function close(): Promise<void> {
   server.close();
@@ -187,26 +188,39 @@ test('a colleague whose server is away holds nobody up, and is named', async () 
   });
 });
 
-test('a search goes on without a colleague whose computer sleeps, unless a program decides by its result', async () => {
+test('a search and a record go on without a colleague whose computer sleeps, unless a program decides by its result', async () => {
   const colleague = DoctorCode.from('90000006');
-  const sleeping = createServer(() => {}).listen(0, '127.0.0.8');
+  // He was there a moment ago, so only the next question finds out.
+  const sleeping = createServer((request, response) => {
+    if (request.url!.includes('/proof')) response.end(JSON.stringify(proofIn(request, 's3cret')));
+  }).listen(0, '127.0.0.8');
   await once(sleeping, 'listening');
   setDoctorServerIpAndPort(`127.0.0.8:${(sleeping.address() as AddressInfo).port}`, colleague);
   setDoctorClientToken('s3cret', colleague);
   onTestFinished(() => setDoctorClientToken('', colleague));
   const settled: string[] = [];
-  const search = async (name: string, input: object) => {
+  const ask = async (name: string, operation: string, input: object) => {
     const caller = { window: 'w', address: null, doctor, password: null };
-    const answer = await dispatch('search-practice-patients', { q: 'muller', ...input }, caller);
+    const answer = await dispatch(operation, input, caller);
     settled.push(name);
     return answer;
   };
-  const [person, program] = [search('person', {}), search('program', { waitsForAll: true })];
+  const [person, program, record] = [
+    ask('person', 'search-practice-patients', { q: 'muller' }),
+    ask('program', 'search-practice-patients', { q: 'muller', waitsForAll: true }),
+    ask('record', 'get-colleagues-fixed-data', { patientId: 1 }),
+  ];
   const withoutHim = {
     failed: expect.arrayContaining([{ doctor: colleague, code: 'server_unreachable' }]),
   };
   expect(await person).toMatchObject(withoutHim);
   expect(settled).toEqual(['person']);
+  expect(await record).toMatchObject({
+    failed: expect.arrayContaining([
+      expect.objectContaining({ doctorCode: colleague, code: 'server_unreachable' }),
+    ]),
+  });
+  expect(settled).toEqual(['person', 'record']);
   sleeping.close().closeAllConnections();
   expect(await program).toMatchObject(withoutHim);
 });

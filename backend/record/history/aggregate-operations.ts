@@ -121,19 +121,24 @@ export const aggregateOperations = {
     needs: 'delegated',
     reads: ['fixedData', 'patients'],
     input: byPatient,
-    run: ({ patientId }, call) => askColleagues(call, patientId, fixedDataByMatricule),
+    run: ({ patientId }, call) =>
+      askColleagues(call, patientId, fixedDataByMatricule, { patienceMs: PATIENCE_MS }),
   }),
 };
+
+/** The allergies that the others note don't wait longer for a colleague whose computer sleeps. */
+const PATIENCE_MS = 5_000;
 
 /** Runs on the user's own computer, so that a client reaches each colleague at that colleague's practice server. */
 export async function askColleagues<Answer>(
   call: Call,
   patientId: number,
   read: Operation<typeof byMatricule, Answer>,
+  { patienceMs }: { patienceMs?: number } = {},
 ): Promise<OfColleagues<Answer> & { matricule: string | null }> {
   const patient = await call.ask(identity, { patientId });
   if (!patient) return { matricule: null, colleagues: [], failed: [], isRestricted: false };
-  const { answers, failed } = await call.ofPractice(read, patient, { colleaguesOnly: true });
+  const { answers, failed } = await call.ofPractice(read, patient, { colleaguesOnly: true, patienceMs });
   return {
     matricule: patient.matricule,
     colleagues: answers
