@@ -125,6 +125,20 @@ test('the list of a plain invoice goes on with the sum so far, and counts the in
   expect(sum).toBe(totalOf(actLines(61)));
 });
 
+test.each([
+  ['20 acts with their time', 20, { timeOfService: '10:45' }, 40, 1],
+  ['21 acts', 21, {}, 40, 2],
+  ['12 acts with long labels', 12, { desc: 'Examen échographique complet '.repeat(5) }, 40, 2],
+  ['a tall signature', 12, {}, 100, 1],
+  ['a tall signature below more acts', 13, {}, 100, 2],
+])('a plain invoice stays on one sheet if it fits: %s', (_case, count, changes, widthMm, expected) => {
+  const lines = actLines(count).map((line) => ({ ...line, ...changes }));
+  const signed = { ...settings, signature: { image: '', widthMm } };
+  const sheets = sheetsOf(invoiceWith(lines, { invoice_v2: 0 }), {}, signed);
+  expect(sheets).toHaveLength(expected);
+  expect(sheets[0]!.includes('À reporter')).toBe(expected > 1);
+});
+
 test('ten lines fill one sheet, with its code and without a report', () => {
   const [sheet, ...others] = sheetsOf(invoiceWith(actLines(10)));
   expect(others).toEqual([]);

@@ -32,15 +32,19 @@ export interface Column {
 /** A text for each column, or cents in a column of amounts. */
 export type Row = readonly (string | Cents)[];
 
-/** The sheets of a letter. A list that is too long for one goes on with the sums so far. */
+/**
+ * The sheets of a letter. A list that is a little too long for one is set closer. A longer one goes on with the sums so
+ * far.
+ */
 export function letterSheets(letter: Letter): Html[] {
   const { columns } = letter;
-  const parts = divided(letter);
+  const single = [usual, close].find((spacing) => fitsOneSheet(letter, spacing));
+  const parts = single ? [letter.rows] : divided(letter);
   return parts.map((rows, index) => {
     const before = parts.slice(0, index).flat();
     const isLast = index === parts.length - 1;
     const top = index === 0 ? listTop : nextListTop;
-    const list = html`<table class="list">
+    const list = html`<table class="${single === close ? 'list close' : 'list'}">
 <thead><tr>${columns.map(({ title, width, isAmount }) => html`<th class="${isAmount && 'amount'}" style="width:${width}mm">${title}</th>`)}</tr></thead>
 <tbody>
 ${index > 0 && sumRow('Report', before, columns)}
@@ -58,6 +62,18 @@ ${parts.length > 1 && box([142.5, 284, 50, 4], { style: 'font-size:8pt;text-alig
 const listTop = 122;
 const nextListTop = 30;
 const listBottom = 282;
+/** A single sheet needs no room for the page number. */
+const singleBottom = 288;
+
+/** As in the styles of `.list`: the font size in points, and the millimetres above and below the text of a row. */
+const usual = { size: 9, padding: 1 };
+const close = { size: 8, padding: 0.3 };
+
+function fitsOneSheet({ columns, rows, closingHeight }: Letter, spacing: typeof usual): boolean {
+  const heights = rows.map((row) => heightOf(row, columns, spacing));
+  const list = heights.reduce((sum, height) => sum + height, heightOfLines(1, spacing));
+  return list + closingHeight <= singleBottom - listTop;
+}
 
 /** The rows of each sheet; the last one has room for what follows the list. */
 function divided({ columns, rows, closingHeight }: Letter): Row[][] {
@@ -72,18 +88,22 @@ function divided({ columns, rows, closingHeight }: Letter): Row[][] {
     room -= height;
   };
   for (const row of rows) {
-    const heights = row.map((cell, column) =>
-      typeof cell === 'string' ? wrap(cell, (columns[column]?.width ?? 0) - 3, listSize).length : 1,
-    );
-    need(heightOfLines(Math.max(...heights)));
+    need(heightOf(row, columns));
     parts.at(-1)?.push(row);
   }
   need(closingHeight);
   return parts;
 }
 
-const listSize = 9;
-const heightOfLines = (lines: number) => lines * listSize * 1.2 * mmPerPoint + 2.3;
+function heightOf(row: Row, columns: readonly Column[], spacing = usual): number {
+  const counts = row.map((cell, column) =>
+    typeof cell === 'string' ? wrap(cell, (columns[column]?.width ?? 0) - 3, spacing.size).length : 1,
+  );
+  return heightOfLines(Math.max(...counts), spacing);
+}
+
+const heightOfLines = (lines: number, { size, padding } = usual) =>
+  lines * size * 1.2 * mmPerPoint + 2 * padding + 0.3;
 
 function sumRow(title: string, rows: readonly Row[], columns: readonly Column[]): Html {
   const sums: (string | Cents)[] = columns.map(({ isAmount }, column) =>

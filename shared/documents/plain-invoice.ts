@@ -11,7 +11,7 @@ import { bankDetails, invoiceTitle, type Receipt, transferRequest } from './invo
 import { type Column, letterSheets, type Row } from './letter.ts';
 import { fullName, joined } from './people.ts';
 import { hasLabel, type InvoicePrint, type PrintedInvoice } from './printed-invoice.ts';
-import { signatureSlot } from './signature.ts';
+import { extraHeight, signatureSlot } from './signature.ts';
 
 /** A classic invoice that was not written for the forms of the CNS. */
 export function plainInvoice(print: InvoicePrint): Html[] {
@@ -113,7 +113,7 @@ function sheetsWith(
 <table>${totals.map(([label, amount]) => amount > 0 && html`<tr><th>${label}</th><td>${euros(amount)} €</td></tr>`)}</table>
 </div>
 <div style="text-align:center;line-height:1.3">${notice}</div>`,
-    closingHeight: 75,
+    closingHeight: 75 + extraHeight(settings.signature),
   });
 }
 

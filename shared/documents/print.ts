@@ -71,6 +71,8 @@ p { margin: 2px 0 }
 .list th { border-color: #000; font-weight: bold }
 .list .amount { padding-right: 0; text-align: right }
 .list .sum { font-style: italic }
+.list.close { font-size: 8pt }
+.list.close :is(th, td) { padding-block: .3mm }
 .listed { padding: 14mm 15mm; box-decoration-break: clone; font-size: 9.5pt; line-height: 1.2 }
 .listed h1 { margin: 6mm 0 1mm; font-size: 15pt; text-align: center }
 .listed .period { margin-bottom: 5mm; font-size: 11pt; text-align: center }

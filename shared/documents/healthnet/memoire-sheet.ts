@@ -8,7 +8,7 @@ import { letterSheets } from '../letter.ts';
 import { patientIdentifier } from '../pages/values.ts';
 import { formatProviderCode, fullName, joined, type PrintedDoctor, type PrintedPatient } from '../people.ts';
 import type { PrintedDocument } from '../print.ts';
-import { type Signature, signatureSlot } from '../signature.ts';
+import { extraHeight, type Signature, signatureSlot } from '../signature.ts';
 
 interface Memoire {
   memo: HealthNetMemo;
@@ -59,7 +59,7 @@ export function buildMemoireSheet(memoire: Memoire): PrintedDocument {
 </div>
 <div style="font-size:9.5pt;line-height:1.3">${remarksOf(memo).map((remark) => html`<p>${remark}</p>`)}
 ${!memo.paidAt && due > 0 && bankDetails && html`<p>Prière de régler ${euros(due)} € sur le compte ${bankDetails}, référence ${memo.number}.</p>`}</div>`,
-    closingHeight: 85,
+    closingHeight: 85 + extraHeight(signature),
   });
   return { title: `Mémoire d'honoraires ${memo.number}`, sheets };
 }
