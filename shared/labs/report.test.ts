@@ -112,6 +112,15 @@ test('in a report of several persons, each value stands below its own person', (
   expect(summarizeLabResult(report).first.map(({ name }) => name)).toEqual(['BECKER : Hb', 'THILL : Hb']);
 });
 
+test('a number is one, however its parts are set apart', () => {
+  const record = (SSNPatient: string) =>
+    `<Record><Header>${tags({ SSNPatient })}</Header><Body><Patient><Person>${tags({ LastName: 'BECKER' })}</Person></Patient></Body></Record>`;
+  const report = readLabReport(
+    `<File>${['1985.03.15.12345', '1985 0315-12345', '-'].map(record).join('')}</File>`,
+  )!;
+  expect([report.matricules, report.patient.lastName]).toEqual([['1985031512345'], 'BECKER']);
+});
+
 // Comparing each record with each takes a minute.
 test('sorts a history of thousands of records in their order, but not a number of countless names', {
   timeout: 10_000,

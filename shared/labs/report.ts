@@ -1,3 +1,4 @@
+import { compactMatricule } from '../patients/matricule.ts';
 import { decodeText } from '../text.ts';
 import { parseXmlTree } from '../xml/tree.ts';
 import { allBelow, dateBelow, firstBelow, type Parent, textBelow } from './elements.ts';
@@ -72,7 +73,9 @@ function reportOf(document: Parent): LabReport {
   const patient = firstBelow(body, 'Patient', 'Person');
   const sender = firstBelow(body, 'Sender', 'Organisation');
   const destination = firstBelow(body, 'Destination', 'Organisation');
-  const matricules = allBelow(document, 'Header').flatMap((header) => textBelow(header, 'SSNPatient') ?? []);
+  const matricules = allBelow(document, 'Header').flatMap(
+    (header) => compactMatricule(textBelow(header, 'SSNPatient') ?? '') || [],
+  );
   return {
     matricules: [...new Set(matricules)],
     patient: {
