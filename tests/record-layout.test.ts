@@ -4,7 +4,7 @@ import { afterEach, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
 import { readJsonSetting } from '#backend/db/settings.ts';
 import { normalizePatientLayout } from '#shared/records/layout/layout.ts';
-import { layoutTemplates } from '#shared/records/layout/templates.ts';
+import { classicTemplate, layoutTemplates } from '#shared/records/layout/templates.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
 
@@ -88,4 +88,46 @@ test('the first record offers the templates, and its borders can be dragged', as
   const [, visit, fixed] = storedLayout()!.columns;
   expect(visit!.width + fixed!.width).toBeCloseTo(56);
   expect(fixed!.items.reduce((sum, { height }) => sum + height, 0)).toBeCloseTo(100);
+});
+
+test('allergies stay in sight beside a long list of medicines, and cover nothing that is reached by keyboard', async () => {
+  application = await startApplication(addPractice);
+  inDatabase((db) => {
+    db.run`UPDATE settings SET value = ${JSON.stringify(classicTemplate.layout)} WHERE key = 'patientLayoutConfig'`;
+    db.script(`
+      INSERT INTO fixed_data (patient_id, fixed_data_type_id, text) VALUES
+        (2, 1, 'Hypertension\nDiabète\nGoutte\nAsthme\nArthrose'), (2, 3, 'Pénicilline : choc');
+      INSERT INTO chronic_treatment_lists (id, patient_id) VALUES (1, 2);
+      WITH RECURSIVE lines(line) AS (SELECT 1 UNION SELECT line + 1 FROM lines WHERE line < 14)
+        INSERT INTO chronic_treatment_lines (list_id, position, text) SELECT 1, line, 'Médicament ' || line FROM lines`);
+  });
+  const page = await application.openPage('/patients/patient-search');
+  await page.setViewport({ width: 1280, height: 650 });
+  await page.keyboard.type('thill\n');
+  const allergies = 'textarea::-p-aria(Allergies)';
+  await page.waitForSelector(allergies);
+  const isSeen = (selector: string) =>
+    page.$eval(selector, (element) => {
+      const { x, y, width, height } = element.getBoundingClientRect();
+      return document.elementsFromPoint(x + width / 2, y + height / 2)[0] === element;
+    });
+  await expect.poll(() => isSeen(allergies)).toBe(true);
+
+  const medicine = (line: number) => `input[aria-label="Médicament ${line}"]`;
+  await page.focus(medicine(1));
+  for (let line = 1; line <= 14; line++) {
+    expect([line, await isSeen(`${medicine(line)}:focus`), await isSeen(allergies)]).toEqual([
+      line,
+      true,
+      true,
+    ]);
+    await page.keyboard.press('Tab');
+  }
+
+  // A text that is being typed comes first.
+  await page.focus('textarea::-p-aria(Problèmes en cours)');
+  await page.$eval('[data-pinned]', (block) => block.parentElement!.scrollTo(0, 0));
+  await expect.poll(() => isSeen(allergies)).toBe(false);
+  await page.keyboard.press('F8');
+  await expect.poll(() => isSeen(allergies)).toBe(true);
 });

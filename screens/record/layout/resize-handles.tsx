@@ -107,12 +107,25 @@ function measureBlocks(
   return [...element.querySelectorAll<HTMLElement>('[data-layout-items]')].flatMap((block) => {
     const index = Number(block.dataset.layoutItems);
     const item = column.items[index];
-    const { height, bottom } = block.getBoundingClientRect();
+    const { height } = block.getBoundingClientRect();
     const isGroup = block.querySelector('[data-layout-items]') !== null;
     if (block.querySelector(':scope > [data-fits-content]')) return [];
     if (!item || isGroup || height === 0 || (item.unit === '%' && flexShare(item) === 0)) return [];
-    return { index, pixels: height, bottom: bottom - origin, size: { value: item.height, unit: item.unit } };
+    return {
+      index,
+      pixels: height,
+      bottom: bottomOf(block) - origin,
+      size: { value: item.height, unit: item.unit },
+    };
   });
+}
+
+/** A pinned block's own place may lie below the one where it is seen. */
+function bottomOf(block: HTMLElement): number {
+  const { height, bottom } = block.getBoundingClientRect();
+  const above = block.dataset.pinned === undefined ? null : block.previousElementSibling;
+  if (!above) return bottom;
+  return above.getBoundingClientRect().bottom + Number.parseFloat(getComputedStyle(block).marginTop) + height;
 }
 
 /** Pointer only: a tab stop between every two fields would be in the way, and the builder sets sizes by keyboard. */

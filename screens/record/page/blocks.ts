@@ -1,3 +1,4 @@
+import { ALLERGIES_TYPE } from '#shared/records/fixed-data.ts';
 import { text } from '../../data/text.ts';
 import type { RecordBlock } from '../extension-points.ts';
 import { consultationTypeOf, fixedDataTypeOf } from './item-types.ts';
@@ -24,6 +25,7 @@ export const ownBlocks: RecordBlock[] = [
     component: 'fixedData',
     label: text('recordBlocks.fixedData', 'Données fixes'),
     isGrouped: true,
+    isPinned: ({ type }) => type === ALLERGIES_TYPE,
     isShown: (item, { fixedDataTypes }) => fixedDataTypeOf(item, fixedDataTypes) !== undefined,
     load: async () => (await import('../fixed-data/fixed-data-field.tsx')).FixedDataBlock,
     loadOptions: async () => (await import('../layout/options/fixed-data.tsx')).fixedDataOptions,

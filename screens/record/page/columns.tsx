@@ -73,12 +73,14 @@ export const Columns = memo(function Columns({ patientId, layout, ...context }: 
                       </div>
                     )}
                     <section
+                      ref={block.isPinned?.(item) ? reserveRoom : undefined}
                       className={classes.item}
                       style={{ flex: flexOf(item) }}
                       data-layout-items={index}
                       data-demo={item.component}
                       data-grows={block.isGrouped && item.unit === '%' ? '' : undefined}
                       data-joined={isJoined || startsGroup ? '' : undefined}
+                      data-pinned={block.isPinned?.(item) ? '' : undefined}
                     >
                       <BlockContent {...{ patientId, item, block, index }} column={columnIndex} />
                     </section>
@@ -96,6 +98,17 @@ export const Columns = memo(function Columns({ patientId, layout, ...context }: 
     </div>
   );
 });
+
+/** Without it, Tab would reach what lies behind a pinned block. */
+function reserveRoom(pinned: HTMLElement | null) {
+  const column = pinned?.parentElement;
+  if (!column) return;
+  const observer = new ResizeObserver(() =>
+    column.style.setProperty('--pinned-height', `${pinned.offsetHeight}px`),
+  );
+  observer.observe(pinned);
+  return () => observer.disconnect();
+}
 
 /** Measures an element only while somebody needs its width, which draws the record a second time. */
 function useWidth(isNeeded: boolean) {
