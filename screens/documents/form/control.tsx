@@ -162,6 +162,8 @@ export function Control(props: Props) {
           maxLength={10_000}
           value={value}
           onChange={(event) => set(event.currentTarget.value)}
+          // By itself, the browser brings only the cursor into view, and leaves it behind the form's buttons.
+          onKeyUp={(event) => event.currentTarget.scrollIntoView({ block: 'nearest' })}
         />
       );
     }
