@@ -8,6 +8,7 @@ import { addDays, localDay, printedDay } from '#shared/dates.ts';
 import { officialDistances } from '../stand-ins/distances.ts';
 import { type StandIn, startStandIn } from '../stand-ins/harness.ts';
 import { type Application, startApplication } from './application.ts';
+import { delayAnswersTo } from './lose-answer.ts';
 import { addPractice } from './practice.ts';
 import { testPrinter } from './printer.ts';
 
@@ -152,4 +153,37 @@ test('a new index prices today’s acts and not yesterday’s, and a visit gets 
   await page.locator('[data-row="0"] [data-field=dateOfService]').click({ count: 3 });
   await typeIn('[data-field=dateOfService]', `${printedDay(addDays(localDay(), -1))}\t`);
   await page.waitForSelector(`${price}:not([value="70,00"])`);
+});
+
+test('a house call that is paid at once waits for its official kilometres, unless the user goes on typing', async () => {
+  withDatabase(
+    application.data,
+    (
+      db,
+    ) => db.run`INSERT INTO patients (title, surname, name, matricule, birth_date, address, city, insurance)
+      VALUES ('Madame', 'Faber', 'Anne', 1990062012398, '1990-06-20', 'rue Neuve', 'Differdange', 'CNS')`,
+  );
+  await open('/misc');
+  await open('/invoices/invoice-step-1');
+  await typeIn('input[aria-label=Patient]', 'faber\n');
+  await page.waitForSelector('[data-field=code]:focus');
+  const letDistanceCome = await delayAnswersTo(page, 'get-official-distance');
+  const waits = 'Le paiement s’ouvre dès que';
+  await page.keyboard.type('v1\nk1\n\n\n');
+  await see(waits);
+  await page.keyboard.type('2');
+  await page.waitForSelector(`::-p-text(${waits})`, { hidden: true });
+  await page.keyboard.press('Backspace');
+
+  // One kilometre that is typed by hand is paid at once.
+  await page.focus('[data-row="1"] [data-field=number]');
+  await page.keyboard.type('1\n\n');
+  await see('Espèces');
+  await page.goBack();
+  await page.waitForSelector('[data-row="1"] [data-field=number]:focus');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type('\n\n');
+  await see(waits);
+  await letDistanceCome();
+  await see('× 22');
 });

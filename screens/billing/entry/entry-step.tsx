@@ -16,6 +16,7 @@ import { pointAtProblem } from './acts/act-problem.ts';
 import { LineEditor } from './acts/line-editor.tsx';
 import { usePricing, useShortcuts } from './acts/reference-data.ts';
 import { BilledSince, fetchVisit } from './billed-visit.tsx';
+import { AwaitedDistance } from './details/awaited-distance.tsx';
 import { useOfficialDistanceLines } from './details/official-distance.ts';
 import { EntryActions } from './entry-actions.tsx';
 import { EntryFooter } from './entry-footer.tsx';
@@ -25,6 +26,8 @@ import { directPayment, lastPidVariant } from './payment/direct-payment.ts';
 import { useHasDirectPayment } from './payment/has-direct-payment.ts';
 import { unconfirmed } from './payment/unconfirmed.ts';
 import classes from './steps.module.css';
+
+type Way = PidVariant | 'classic' | 'classic-v1';
 
 interface Props {
   /** Give the component a new `key` when the patient changes. */
@@ -61,7 +64,9 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
   const { pricing, settings, error, retry, isRetrying } = usePricing(card?.insurance);
   const shortcuts = useShortcuts();
 
-  const noteOf = useOfficialDistanceLines(lines, change, pricing, card);
+  const distance = useOfficialDistanceLines(lines, change, pricing, card);
+  /** Set while the payment waits for the official distance. */
+  const [awaited, setAwaited] = useState<Way>();
 
   const priced = useRef<Pricing>(undefined);
   useEffect(() => {
@@ -124,7 +129,7 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
     void removePaid();
   }, []);
 
-  const goOn = async (way: PidVariant | 'classic' | 'classic-v1' = 'classic'): Promise<void> => {
+  const goOn = async (way: Way = 'classic'): Promise<void> => {
     if (reading.current) {
       await reading.current;
       return latestGoOn.current(way);
@@ -139,6 +144,8 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
       : t('invoiceStep1Page.atLeastOneCode', 'Saisissez le code ou le libellé d’au moins un acte.');
     setProblem(found);
     if (found || !pricing || !settings) return;
+    // Until then, a house call costs one kilometre.
+    if (distance.isAsked) return setAwaited(way);
     const surcharge = hasSurcharge(settings.nonCnsInsuranceSurcharge, patient.insurance);
     const his = acts.map((line) => repriceLine(line, pricing, { ...pricing, surcharge }));
     if (way === 'classic' || way === 'classic-v1') {
@@ -152,6 +159,13 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
   useLayoutEffect(() => {
     latestGoOn.current = goOn;
   });
+  const onDistance = () => {
+    setAwaited(undefined);
+    const { missing, noteOf } = distance;
+    if (missing < 0) return void latestGoOn.current(awaited);
+    setProblem(noteOf(lines[missing]!) ?? null);
+    step.current?.querySelector<HTMLElement>(`[data-row="${missing}"] [data-field=number]`)?.focus();
+  };
   const navigate = useNavigate();
   const request = useRequest();
   const estimate = useAction('add-estimation', {
@@ -194,8 +208,9 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
       className={classes.step}
       data-fills-page
       onKeyDownCapture={onShortcut}
-      onInput={() => {
+      onInput={({ target }) => {
         setProblem(null);
+        distance.keepTyped(target);
         onTyped?.();
       }}
     >
@@ -210,7 +225,8 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
           <LineEditor
             key={turn}
             autoFocus
-            {...{ lines, change, pricing, noteOf, day }}
+            {...{ lines, change, pricing, day }}
+            noteOf={distance.noteOf}
             shortcuts={shortcuts.all}
             onDone={() => goOn()}
             hint={t(
@@ -226,7 +242,18 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
       )}
       <EntryFooter
         {...{ acts, problem, goOn, retry }}
-        warning={<BilledSince {...{ patientId, day, prepared }} />}
+        warning={
+          <>
+            <BilledSince {...{ patientId, day, prepared }} />
+            {awaited && (
+              <AwaitedDistance
+                isAsked={distance.isAsked}
+                onAnswered={onDistance}
+                onStop={() => setAwaited(undefined)}
+              />
+            )}
+          </>
+        }
         staleTables={pricing ? error : null}
       />
     </div>

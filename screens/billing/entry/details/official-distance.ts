@@ -16,14 +16,17 @@ import type { ChangeLines } from '../acts/act-lines.ts';
 /** The quantities written here, by line. They tell a looked-up quantity from one that the user typed. */
 const officialDistanceCache = new Map<string, { number: string; placesKey: string }>();
 
-/** Fills the kilometres of travel lines whose quantity is still free. Returns the editor's `noteOf`. */
+/** The lines whose quantity the user has typed. Otherwise, a single kilometre of his would count as free. */
+const typedQuantities = new Set<string>();
+
+/** Fills the kilometres of travel lines whose quantity is still free. */
 export function useOfficialDistanceLines(
   lines: readonly CnsCodeLine[],
   change: ChangeLines,
   pricing: Pricing | undefined,
   card: Patient | null | undefined,
-): (line: CnsCodeLine) => string | undefined {
-  const doctor = useAnswer('get-doctor', {}).data;
+) {
+  const { data: doctor, error: doctorError } = useAnswer('get-doctor', {});
   const places = {
     cabinet: { locality: doctor?.localite, postalCode: doctor?.codePostal, country: doctor?.codePays },
     patient: { locality: card?.city, postalCode: card?.postal_code, country: card?.country },
@@ -33,6 +36,8 @@ export function useOfficialDistanceLines(
   const { data, error } = useAnswer('get-official-distance', places, { enabled });
   const lookup = lookupOf(data ?? { status: 'unavailable' });
   const billed = lookup.status === 'ok' ? String(lookup.billedKm) : '';
+  const isFree = (line: CnsCodeLine) => awaitsDistance(line) && !typedQuantities.has(line.uuid);
+  const isWritten = ({ uuid }: CnsCodeLine) => officialDistanceCache.get(uuid)?.placesKey === placesKey;
 
   const wasFilled = useRef(false);
   useEffect(() => {
@@ -40,10 +45,13 @@ export function useOfficialDistanceLines(
     for (const line of lines) {
       const { uuid } = line;
       const written = officialDistanceCache.get(uuid);
-      if (!isKilometreCode(line.code)) officialDistanceCache.delete(uuid);
+      if (!isKilometreCode(line.code)) {
+        officialDistanceCache.delete(uuid);
+        typedQuantities.delete(uuid);
+        continue;
+      }
       const isOutdated = written?.number === line.number;
-      if (!isKilometreCode(line.code) || written?.placesKey === placesKey) continue;
-      if (!isOutdated && !(billed && awaitsDistance(line))) continue;
+      if (isWritten(line) || (!isOutdated && !(billed && isFree(line)))) continue;
       wasFilled.current = true;
       if (billed) officialDistanceCache.set(uuid, { number: billed, placesKey });
       else officialDistanceCache.delete(uuid);
@@ -67,9 +75,25 @@ export function useOfficialDistanceLines(
     wasFilled.current = false;
   }, [filled]);
 
-  return (line) => {
-    if (!isKilometreCode(line.code) || !(data || error)) return;
-    return awaitsDistance(line) || line.number === billed ? wordsOf(lookup) : undefined;
+  const isAnswered = !!(data || error || (doctorError && !doctor));
+  const isOfService = lookup.status === 'failed' && ['unavailable', 'overLimit'].includes(lookup.reason);
+  return {
+    /** The editor's `noteOf`. */
+    noteOf(line: CnsCodeLine): string | undefined {
+      if (!isKilometreCode(line.code) || !isAnswered) return;
+      return awaitsDistance(line) || line.number === billed ? wordsOf(lookup) : undefined;
+    },
+    /** Whether a line's kilometres may still come. */
+    isAsked: lines.some((line) => isFree(line) && !isWritten(line)) && (!isAnswered || !!billed),
+    /** The first line for which the service was asked in vain, or -1. */
+    missing: isAnswered && isOfService ? lines.findIndex(isFree) : -1,
+    /** Call it on every input: what the user types as a quantity stays. */
+    keepTyped(field: EventTarget): void {
+      if (!(field instanceof HTMLInputElement) || field.dataset.field !== 'number') return;
+      const { uuid } = lines[Number(field.closest('tr')?.dataset.row)]!;
+      if (field.value) typedQuantities.add(uuid);
+      else typedQuantities.delete(uuid);
+    },
   };
 }
 
