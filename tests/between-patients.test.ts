@@ -218,3 +218,13 @@ test('the key of a tab means whom the user has seen there, though another one ta
   await page.keyboard.type(' depuis hier');
   await firstText(thill, 'Soif vive depuis hier');
 });
+
+test('a key right after a dialog is heard, though the dialog still fades out', async () => {
+  await pressWithControl(page, 'Digit2');
+  await page.waitForSelector('[role=dialog] button:focus');
+  await page.keyboard.press('Escape');
+  await pressWithControl(page, 'Digit2');
+  await page.keyboard.type(' le soir');
+  await answer();
+  await firstText(weyden, 'Vertige le soir');
+});

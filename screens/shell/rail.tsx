@@ -3,7 +3,7 @@ import { useHotkeys } from '@mantine/hooks';
 import type { CSSProperties, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, useLocation, useNavigate } from 'react-router';
-import { awaitNextField, isPatientComing } from '../ui/pages/awaited-page.ts';
+import { awaitNextField, isDialogOpen, isPatientComing } from '../ui/pages/awaited-page.ts';
 import { useBreadcrumbs } from '../ui/pages/breadcrumbs.ts';
 import type { Page } from './page.ts';
 import classes from './rail.module.css';
@@ -60,7 +60,7 @@ function Entry({ page }: { page: RailPage }) {
   const navigate = useNavigate();
   const go = () => {
     // Ignore the shortcut while a dialog is open, or while it would still mean the patient before.
-    if (document.querySelector('[aria-modal=true]') || isPatientComing()) return;
+    if (isDialogOpen() || isPatientComing()) return;
     const ofPage = document.querySelector<HTMLElement>(`main [aria-keyshortcuts=${hotkey}]`);
     if (openDialog || pathname !== target || state?.patientId) awaitNextField();
     if (ofPage) ofPage.click();

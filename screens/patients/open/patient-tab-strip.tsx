@@ -10,6 +10,7 @@ import { fold } from '#shared/text.ts';
 import { makeRequest, useAnswers, WindowDoctor } from '../../data/operations.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { useLeaveAccountGuard } from '../../shell/leave.ts';
+import { isDialogOpen } from '../../ui/pages/awaited-page.ts';
 import { confirm } from '../../ui/pages/confirm.tsx';
 import { mayLeavePage, takeBackQuestion } from '../../ui/pages/leave-page.ts';
 import { askBeforeClose } from '../../ui/pages/unsaved.ts';
@@ -49,7 +50,7 @@ export function PatientTabStrip() {
     openPatient(patientId, { tab: patients.tabOf(patientId), inNewTab: showTabs }),
   );
   const switchByKey = (patientId: number) => {
-    if (!document.querySelector('[aria-modal=true]') || takeBackQuestion()) void switchTo(patientId);
+    if (!isDialogOpen() || takeBackQuestion()) void switchTo(patientId);
   };
   useDraftGuards(isOnScreen);
   useOpenHandedOverPatient();

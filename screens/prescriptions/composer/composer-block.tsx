@@ -13,7 +13,7 @@ import { useRecordSettings } from '../../record/layout/record-layout.ts';
 import { ReadFailure } from '../../record/page/read-failure.tsx';
 import { useDraftMark } from '../../record/store/draft-mark.ts';
 import { SlotContent, Slots, useExtensions } from '../../shell/extensions.tsx';
-import { isPatientComing } from '../../ui/pages/awaited-page.ts';
+import { isDialogOpen, isPatientComing } from '../../ui/pages/awaited-page.ts';
 import { useSaveBeforeClose } from '../../ui/pages/save-before-close.ts';
 import { type ComposerTab, composerTabs } from '../extension-points.ts';
 import { useDrugSearch } from '../lines/use-search.ts';
@@ -63,7 +63,7 @@ export function ComposerBlock({ patientId, item }: BlockProps) {
     }
     if (current && !isUnfinished()) setPrinted(current);
   }
-  const isFree = () => !document.querySelector('[aria-modal=true]') && !isPatientComing();
+  const isFree = () => !isDialogOpen() && !isPatientComing();
   const next = () => tabs[(tabs.indexOf(current!) + 1) % tabs.length];
   useHotkeys(
     [

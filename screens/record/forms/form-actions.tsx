@@ -8,6 +8,7 @@ import { notifyError } from '../../data/notifications.ts';
 import { WindowDoctor } from '../../data/operations.ts';
 import { usePermission } from '../../shell/context.ts';
 import { useExtensions } from '../../shell/extensions.tsx';
+import { isDialogOpen } from '../../ui/pages/awaited-page.ts';
 import { type HistoryAction, historyActions } from '../extension-points.ts';
 import { useRecordSettings } from '../layout/record-layout.ts';
 import classes from './forms.module.css';
@@ -23,7 +24,7 @@ export const FormActions = memo(function FormActions({ patientId }: { patientId:
   const [isMenuOpen, setMenuOpen] = useState(false);
   const [dialog, setDialog] = useState<ReactNode>(null);
   const doctor = use(WindowDoctor);
-  useHotkeys([['F3', () => setMenuOpen(!document.querySelector('[aria-modal=true]'))]], []);
+  useHotkeys([['F3', () => setMenuOpen(!isDialogOpen())]], []);
   if (!config || actions.length === 0) return null;
 
   async function perform({ opens, run }: HistoryAction) {

@@ -8,6 +8,7 @@ import { ALL_CATEGORIES, limitedCategories } from '#shared/records/layout/catego
 import { searchWords } from '#shared/text.ts';
 import { text, type Text as Wording } from '../../data/text.ts';
 import { Slots } from '../../shell/extensions.tsx';
+import { isDialogOpen } from '../../ui/pages/awaited-page.ts';
 import { Empty, Failed, Loading } from '../../ui/pages/states.tsx';
 import { type BlockProps, historyTools } from '../extension-points.ts';
 import { useIsDietitian } from '../layout/record-layout.ts';
@@ -196,7 +197,7 @@ function Toolbar({ query, setQuery, scope, count, children }: ToolbarProps) {
   };
   // With several lists on the page, the key belongs to the first.
   const isFirst = () => document.querySelector('[data-history-search]') === button.current;
-  useHotkeys([['mod+F', () => !document.querySelector('[aria-modal=true]') && isFirst() && open()]], []);
+  useHotkeys([['mod+F', () => !isDialogOpen() && isFirst() && open()]], []);
   const placeholder = t('historyColumn.searchPlaceholder', 'Rechercher dans : {{scope}}', { scope });
   const label = t('historyColumn.search', 'Rechercher dans l’historique');
   return (

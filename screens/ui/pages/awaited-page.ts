@@ -68,6 +68,9 @@ export const patientOnScreen = (): number | null => (isPageLeft() ? null : drawn
 export const isPatientComing = (): boolean =>
   typeof awaited?.what === 'number' && awaited.what !== patientOnScreen();
 
+/** Whether a dialog takes the keys. One that is closed still fades out while the page has the focus again. */
+export const isDialogOpen = (): boolean => isAsked() && !document.activeElement?.closest('main');
+
 /** Awaits a patient's page. The returned function tells whether he still is the last choice, once his card has come. */
 export function awaitPatient(patientId: number): () => boolean {
   const choice = ++choices;
