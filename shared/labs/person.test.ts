@@ -36,6 +36,7 @@ test.each([
   ['Claudine', '9999999900012', ''],
   ['Claudine', '1985071400001', ''],
   ['Bébé', `${newborns.slice(0, 8)}00001`, ''],
+  ['Bébé', `${newborns.slice(0, 8)}99999`, ''],
 ])('a new card for %s, by %s, begins with the number "%s"', (name, matricule, expected) => {
   expect(numberForCard({ surname: 'Thill', name, matricule })).toBe(expected);
 });

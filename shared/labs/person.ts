@@ -1,6 +1,11 @@
 import { addMonths, localDay } from '../dates.ts';
 import { groupBy, groupsOf } from '../group-by.ts';
-import { birthDateFromMatricule, isGeneratedMatricule, isPlaceholder } from '../patients/matricule.ts';
+import {
+  birthDateFromMatricule,
+  isCheckedRealMatricule,
+  isGeneratedMatricule,
+  isPlaceholder,
+} from '../patients/matricule.ts';
 import { foldName, type PersonName, spellingsOf } from '../patients/names.ts';
 import { compareCards, type Person } from '../patients/same-person.ts';
 import type { LabReport } from './report.ts';
@@ -104,11 +109,14 @@ function isNewborn({ name, surname }: Person, other: Person): boolean {
 export const isNamedAsNewborn = (person: PersonName): boolean =>
   isNewborn(person, { surname: foldName(person.surname).split(' ').at(-1) });
 
-/** The number with which a new card for a result's person begins. Empty unless it may be his own. */
+/**
+ * The number with which a new card for a result's person begins. Empty unless it may be his own. A newborn's must have
+ * the right check digits: one that was made up of his birth date may be that of all who were born on his day.
+ */
 export function numberForCard({ matricule, ...names }: PersonName & { matricule: string }): string {
   const isMadeUp = isPlaceholder(matricule) || isGeneratedMatricule(matricule);
-  const isMothers = isNamedAsNewborn(names) && !isInfant(birthDateFromMatricule(matricule));
-  return isMadeUp || isMothers ? '' : matricule;
+  const isNewborns = isCheckedRealMatricule(matricule) && isInfant(birthDateFromMatricule(matricule));
+  return isMadeUp || (isNamedAsNewborn(names) && !isNewborns) ? '' : matricule;
 }
 
 /** Born within the last twelve months: a newborn's own number says so, and his mother's doesn't. */
