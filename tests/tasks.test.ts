@@ -22,10 +22,17 @@ test('a task is created, moved, commented and finished by keyboard, and comes ba
   await page.locator('button ::-p-text(Nouvelle tâche)').click();
   await page.waitForSelector('[role=dialog] input');
   await page.keyboard.type('Rappeler Mme Muller');
-  await page.keyboard.press('Enter');
+  await page.locator('[role=dialog] button ::-p-text(Échéance)').click();
+  await page.locator('::-p-aria(Un autre jour)').click();
+  await page.keyboard.type('31/11');
+  await page.locator('button ::-p-text(Créer)').click();
+  await page.waitForSelector('::-p-text(Cette date n’existe pas)');
+  await page.keyboard.type('24/12/2099');
+  await page.locator('button ::-p-text(Créer)').click();
 
   // The new task is open beside the board.
   await page.waitForSelector('aside textarea');
+  await page.waitForSelector('aside ::-p-text(À faire pour)');
   const columnOf = () =>
     page.$eval('[data-task]', (card) => card.closest('section')!.getAttribute('aria-label'));
   expect(await columnOf()).toBe('À faire');

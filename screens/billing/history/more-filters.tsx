@@ -109,6 +109,7 @@ export function MoreFilters({ view, change }: ViewProps) {
               <SimpleGrid cols={2} spacing="xs">
                 {ends.map((end, at) => (
                   <DateField
+                    isInPopover
                     means={at ? 'lastOrSoon' : 'last'}
                     key={end}
                     aria-label={`${titles[id]}, ${end}`}

@@ -1,5 +1,6 @@
 import { Button, Group, NumberInput, Popover, Select, Stack, Text } from '@mantine/core';
-import { type ReactNode, useState } from 'react';
+import { useClickOutside } from '@mantine/hooks';
+import { type ReactNode, type Ref, useImperativeHandle, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay } from '#shared/dates.ts';
 import type { RepeatRule } from '#shared/tasks/task.ts';
@@ -33,12 +34,42 @@ export function WhenPicker({ target, presets, value, defaultTime, clearLabel, on
     setIsOpen(false);
     onChange(at);
   };
+  const [opener, setOpener] = useState<HTMLElement | null>(null);
+  const [dropdown, setDropdown] = useState<HTMLElement | null>(null);
+  const freeTime = useRef<FreeTimeHandle>(null);
+  /** Closes it with what was typed. Returns false, and stays open, if that is no time to come. */
+  const leave = (): boolean => {
+    const wrong = dropdown?.querySelector<HTMLElement>('[aria-invalid=true]');
+    wrong?.focus();
+    if (wrong || freeTime.current?.takeTyped() === false) return false;
+    setIsOpen(false);
+    return true;
+  };
+  // The click, not the press before it: the field has taken its text by then.
+  useClickOutside(
+    (event) => {
+      const isSubmit = (event.target as Element).closest('[type=submit]');
+      if (!leave() && isSubmit) event.preventDefault();
+    },
+    ['click'],
+    [opener, dropdown],
+    isOpen,
+    true,
+  );
   return (
-    <Popover opened={isOpen} onChange={setIsOpen} position="bottom-start" trapFocus returnFocus width="21rem">
+    <Popover
+      opened={isOpen}
+      onChange={setIsOpen}
+      closeOnClickOutside={false}
+      position="bottom-start"
+      trapFocus
+      returnFocus
+      width="21rem"
+    >
       <Popover.Target>
-        <span>{target(() => setIsOpen(!isOpen))}</span>
+        <span ref={setOpener}>{target(() => (isOpen ? leave() : setIsOpen(true)))}</span>
       </Popover.Target>
-      <Popover.Dropdown>
+      <Popover.Dropdown ref={setDropdown}>
         <Stack gap="xs" onKeyDown={(event) => moveFocus(event, 'button[data-preset]')}>
           {presets.map(({ key, label, timeFrom }) => {
             const at = timeFrom(now)?.toISOString();
@@ -62,7 +93,7 @@ export function WhenPicker({ target, presets, value, defaultTime, clearLabel, on
               )
             );
           })}
-          <FreeTime {...{ value, defaultTime }} onApply={take} />
+          <FreeTime ref={freeTime} {...{ value, defaultTime }} onApply={take} />
           {repeat && <RepeatField {...repeat} />}
           {value && clearLabel && (
             <Button variant="subtle" onClick={() => take(null)}>
@@ -75,24 +106,35 @@ export function WhenPicker({ target, presets, value, defaultTime, clearLabel, on
   );
 }
 
-function FreeTime({
-  value,
-  defaultTime,
-  onApply,
-}: Pick<Props, 'value' | 'defaultTime'> & { onApply(at: string): void }) {
+interface FreeTimeHandle {
+  /** Chooses a time that was entered and not chosen yet. Returns false if it has passed. */
+  takeTyped(): boolean;
+}
+
+interface FreeTimeProps extends Pick<Props, 'value' | 'defaultTime'> {
+  ref: Ref<FreeTimeHandle>;
+  onApply(at: string): void;
+}
+
+function FreeTime({ value, defaultTime, onApply, ref }: FreeTimeProps) {
   const { t } = useTranslation();
   const start = value && Date.parse(value) > Date.now() ? new Date(value) : null;
   const [day, setDay] = useState<string | null>(start && localDay(start));
   const [time, setTime] = useState(start?.toTimeString().slice(0, 5) ?? defaultTime);
   const [isPast, setIsPast] = useState(false);
-  const apply = () => {
+  const [isEntered, setIsEntered] = useState(false);
+  const apply = (): boolean => {
     const at = new Date(`${day}T${time}:00`);
-    if (at.getTime() <= Date.now()) return setIsPast(true);
-    onApply(at.toISOString());
+    const isToCome = at.getTime() > Date.now();
+    setIsPast(!isToCome);
+    if (isToCome) onApply(at.toISOString());
+    return isToCome;
   };
+  useImperativeHandle(ref, () => ({ takeTyped: () => !day || !isEntered || apply() }));
   return (
     <Group gap="xs" align="end" wrap="nowrap">
       <DateField
+        isInPopover
         means="next"
         label={t('tasks.board.pre_custom', 'Un autre jour')}
         value={day}
@@ -100,9 +142,19 @@ function FreeTime({
         onChange={(chosen) => {
           setDay(chosen);
           setIsPast(false);
+          setIsEntered(true);
         }}
       />
-      <TimeField aria-label={t('tasks.board.time', 'Heure')} w="5rem" value={time} onChange={setTime} />
+      <TimeField
+        aria-label={t('tasks.board.time', 'Heure')}
+        w="5rem"
+        value={time}
+        onChange={(chosen) => {
+          setTime(chosen);
+          setIsPast(false);
+          setIsEntered(true);
+        }}
+      />
       <Button variant="default" flex="none" disabled={!day} onClick={apply}>
         {t('tasks.board.apply', 'Choisir')}
       </Button>

@@ -18,13 +18,15 @@ interface Props extends Omit<TextInputProps, 'value' | 'onChange' | 'type'> {
   after?: string;
   /** Calls `onChange` also if the day that is typed is the present one. */
   tellsSameDay?: boolean;
+  /** Keeps the calendar within a popover that closes on a click outside. */
+  isInPopover?: boolean;
   /** Called when the field is left with an invalid text. `value` is then still the old one, so don't submit. */
   onUnread?(): void;
 }
 
 /** A day, typed in any usual form or picked from a calendar (Alt + arrow down). */
 export function DateField(props: Props) {
-  const { value, onChange, means, after, tellsSameDay, onUnread, error, ...input } = props;
+  const { value, onChange, means, after, tellsSameDay, isInPopover, onUnread, error, ...input } = props;
   const { t, i18n } = useTranslation();
   const [typed, setTyped] = useState<string | null>(null);
   const [wrong, setWrong] = useState<'unread' | 'toCome' | null>(null);
@@ -72,7 +74,15 @@ export function DateField(props: Props) {
   };
 
   return (
-    <Popover opened={open} onChange={setOpen} position="bottom-start" trapFocus returnFocus withRoles={false}>
+    <Popover
+      opened={open}
+      onChange={setOpen}
+      withinPortal={!isInPopover}
+      position="bottom-start"
+      trapFocus
+      returnFocus
+      withRoles={false}
+    >
       <Popover.Target>
         <TextInput
           placeholder={t('ui.dayPlaceholder', 'JJ/MM/AAAA')}
