@@ -4,7 +4,7 @@ import { afterEach, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
 import { readJsonSetting } from '#backend/db/settings.ts';
 import { normalizePatientLayout } from '#shared/records/layout/layout.ts';
-import { classicTemplate, layoutTemplates } from '#shared/records/layout/templates.ts';
+import { classicTemplate, type LayoutTemplate, layoutTemplates } from '#shared/records/layout/templates.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
 
@@ -90,18 +90,25 @@ test('the first record offers the templates, and its borders can be dragged', as
   expect(fixed!.items.reduce((sum, { height }) => sum + height, 0)).toBeCloseTo(100);
 });
 
-test('allergies stay in sight beside a long list of medicines, and cover nothing that is reached by keyboard', async () => {
+test('on a small screen, the allergies and what is being typed stay in sight', async () => {
   application = await startApplication(addPractice);
-  inDatabase((db) => {
-    db.run`UPDATE settings SET value = ${JSON.stringify(classicTemplate.layout)} WHERE key = 'patientLayoutConfig'`;
+  const takeLayout = ({ layout }: LayoutTemplate) =>
+    inDatabase(
+      (db) => db.run`UPDATE settings SET value = ${JSON.stringify(layout)} WHERE key = 'patientLayoutConfig'`,
+    );
+  takeLayout(classicTemplate);
+  inDatabase((db) =>
     db.script(`
       INSERT INTO fixed_data (patient_id, fixed_data_type_id, text) VALUES
         (2, 1, 'Hypertension\nDiabète\nGoutte\nAsthme\nArthrose'), (2, 3, 'Pénicilline : choc');
       INSERT INTO chronic_treatment_lists (id, patient_id) VALUES (1, 2);
       WITH RECURSIVE lines(line) AS (SELECT 1 UNION SELECT line + 1 FROM lines WHERE line < 14)
-        INSERT INTO chronic_treatment_lines (list_id, position, text) SELECT 1, line, 'Médicament ' || line FROM lines`);
-  });
+        INSERT INTO chronic_treatment_lines (list_id, position, text)
+        SELECT 1, line, 'Médicament ' || line FROM lines;
+      INSERT INTO consultation_data (patient_id, data) VALUES (2, '{"1":"Otite"}')`),
+  );
   const page = await application.openPage('/patients/patient-search');
+  page.on('dialog', (leave) => leave.accept());
   await page.setViewport({ width: 1280, height: 650 });
   await page.keyboard.type('thill\n');
   const allergies = 'textarea::-p-aria(Allergies)';
@@ -109,10 +116,11 @@ test('allergies stay in sight beside a long list of medicines, and cover nothing
   const isSeen = (selector: string) =>
     page.$eval(selector, (element) => {
       const { x, y, width, height } = element.getBoundingClientRect();
-      return document.elementsFromPoint(x + width / 2, y + height / 2)[0] === element;
+      return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
     });
   await expect.poll(() => isSeen(allergies)).toBe(true);
 
+  // Tab reaches nothing that lies behind them.
   const medicine = (line: number) => `input[aria-label="Médicament ${line}"]`;
   await page.focus(medicine(1));
   for (let line = 1; line <= 14; line++) {
@@ -124,10 +132,32 @@ test('allergies stay in sight beside a long list of medicines, and cover nothing
     await page.keyboard.press('Tab');
   }
 
-  // A text that is being typed comes first.
+  // They make room for a text that is typed in their column.
   await page.focus('textarea::-p-aria(Problèmes en cours)');
   await page.$eval('[data-pinned]', (block) => block.parentElement!.scrollTo(0, 0));
   await expect.poll(() => isSeen(allergies)).toBe(false);
   await page.keyboard.press('F8');
   await expect.poll(() => isSeen(allergies)).toBe(true);
+
+  // This layout gives fixed heights to the fields around the prescription.
+  await page.setViewport({ width: 1366, height: 690 });
+  takeLayout(layoutTemplates[2]!);
+  await page.reload({ waitUntil: 'networkidle0' });
+  await page.waitForSelector('[data-layout-column="2"] ol[aria-label=Historique] li');
+  await page.keyboard.press('F8');
+  await page.keyboard.type('Sirop A\n5 ml\nSirop B\n7 ml\nSirop C\n9 ml');
+  const composer = '[data-demo=historyComposer] [data-current]';
+  await page.waitForFunction(
+    (within) => document.querySelectorAll(`${within} [aria-label=Posologie]`).length === 3,
+    {},
+    composer,
+  );
+  for (const selector of [
+    `${composer} [aria-label="Ajouter un médicament"]`,
+    `${composer} [aria-label=Posologie]:focus`,
+    allergies,
+    '[data-layout-column="2"] ol[aria-label=Historique] li time',
+    'label::-p-text(Traitements chroniques)',
+  ])
+    expect([selector, await isSeen(selector)]).toEqual([selector, true]);
 });

@@ -78,7 +78,7 @@ export const Columns = memo(function Columns({ patientId, layout, ...context }: 
                       style={{ flex: flexOf(item) }}
                       data-layout-items={index}
                       data-demo={item.component}
-                      data-grows={block.isGrouped && item.unit === '%' ? '' : undefined}
+                      data-grows={block.isGrouped ? item.unit : undefined}
                       data-joined={isJoined || startsGroup ? '' : undefined}
                       data-pinned={block.isPinned?.(item) ? '' : undefined}
                     >
