@@ -62,10 +62,11 @@ function linesIn(dots: number, isBlack: (dot: number) => boolean): number[] {
 }
 
 test.each([
-  ['memoire', true],
-  ['letter', false],
-])('long texts stay in their fields of a %s', async (_kind, v2) => {
-  const { ask } = billingPractice();
+  ['memoire', true, false],
+  ['letter', false, false],
+  ['letter about a direct payment', false, true],
+])('long texts stay in their fields of a %s', async (_kind, v2, isPaidDirectly) => {
+  const { ask, db } = billingPractice();
   await ask('change-billing-settings', { invoiceNumberFormat: 'matricule-date' });
   const accounts = [1, 2, 3, 4, 5].map((bank) => `<p>Banque ${bank}</p><p>IBAN LU00 0000 0000 0000 0000</p>`);
   await ask('set-bank-details', { value: accounts.join('') });
@@ -78,10 +79,15 @@ test.each([
     numeroSeance: '12',
     identifiantExecutant: '1234567890123',
   };
-  const data = JSON.stringify(Array(10).fill(act));
+  // As many as a sheet holds at its usual size.
+  const data = JSON.stringify(Array(v2 ? 10 : 13).fill(act));
   const invoice = { patient_id: 1, data, totalAmount: 1000, v2, payerId };
   const { invoiceId: id } = await ask('add-invoice-as-other-payer', invoice);
   await ask('mark-invoices-as-deleted', { ids: [id] });
+  if (isPaidDirectly) {
+    await ask('set-show-bank-details-in-pid', { value: true });
+    db.run`UPDATE invoices SET is_pid = 1, paid_by_patient_at = created_at WHERE id = ${id}`;
+  }
   const { html } = await ask('get-printed-invoice', { id });
   expect(await hidden.evaluate(html, `(${overflowing})()`)).toEqual([]);
 });

@@ -53,7 +53,7 @@ ${!isLast && sumRow('À reporter', [...before, ...rows], columns)}
 </tbody>
 </table>`;
     return html`${index === 0 ? letterHead(letter) : shortHead(letter)}
-${box([17.5, top, 175, listBottom - top], {}, [list, isLast && letter.closing])}
+${box([17.5, top, 175, (single ? singleBottom : listBottom) - top], {}, [list, isLast && letter.closing])}
 ${parts.length > 1 && box([142.5, 284, 50, 4], { style: 'font-size:8pt;text-align:right' }, `Page ${index + 1}/${parts.length}`)}`;
   });
 }

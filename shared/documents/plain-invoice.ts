@@ -11,6 +11,7 @@ import { bankDetails, invoiceTitle, type Receipt, transferRequest } from './invo
 import { type Column, letterSheets, type Row } from './letter.ts';
 import { fullName, joined } from './people.ts';
 import { hasLabel, type InvoicePrint, type PrintedInvoice } from './printed-invoice.ts';
+import { fittedRichText } from './rich-text.ts';
 import { extraHeight, signatureSlot } from './signature.ts';
 
 /** A classic invoice that was not written for the forms of the CNS. */
@@ -30,7 +31,7 @@ export function plainInvoice(print: InvoicePrint): Html[] {
       ['Acompte', payment.acompte],
       ['À payer', due],
     ],
-    notice: due > 0 && transferRequest(print, print.transferReference, 32),
+    notice: due > 0 && transferRequest(print, print.transferReference, noticeRoom.height),
   });
 }
 
@@ -73,10 +74,13 @@ export function plainDirectPayment(print: InvoicePrint): Html[] {
     ],
     notice:
       !paidAt && invoice.patient_amount > 0
-        ? transferRequest(print, print.transferReference, 32)
-        : settings.showBankDetailsInPid && bankDetails(print),
+        ? transferRequest(print, print.transferReference, noticeRoom.height)
+        : settings.showBankDetailsInPid && fittedRichText(String(bankDetails(print)), noticeRoom),
   });
 }
+
+/** What stands below the signature. */
+const noticeRoom = { width: 175, height: 32, size: 11, smallest: 5, pitch: 1.3 };
 
 interface PlainInvoice {
   receipt: Receipt | null;
