@@ -57,7 +57,11 @@ function stored() {
 test('a work incapacity is printed by keyboard, and stored once although the printer refused it first', async () => {
   await press('F3');
   await page.waitForSelector('[role=menuitem]:focus');
-  await press('Enter');
+  await type('attestation de');
+  expect(await page.$eval('[role=menuitem]:focus', (entry) => entry.textContent)).toBe(
+    'Attestation de Présence',
+  );
+  await press('Home', 'Space');
   await focusIn('dateDebutIncap');
   await type('4/3/25\t3/3/25\n');
   await page.waitForSelector('::-p-text(Avant le début)');

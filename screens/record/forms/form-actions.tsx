@@ -1,7 +1,7 @@
 import { ActionIcon, Button, Kbd, Menu, Tooltip } from '@mantine/core';
 import { useHotkeys } from '@mantine/hooks';
 import { IconFilePlus } from '@tabler/icons-react';
-import { memo, type ReactNode, use, useState } from 'react';
+import { type KeyboardEvent, memo, type ReactNode, use, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { notifyError } from '../../data/notifications.ts';
@@ -14,6 +14,9 @@ import { useRecordSettings } from '../layout/record-layout.ts';
 import classes from './forms.module.css';
 import { useOpenForm } from './use-forms.ts';
 
+/** In milliseconds. */
+const LONGEST_PAUSE = 1000;
+
 /** The history's actions, as icons or in the menu, as the doctor has arranged them. */
 export const FormActions = memo(function FormActions({ patientId }: { patientId: number }) {
   const { t } = useTranslation();
@@ -25,11 +28,17 @@ export const FormActions = memo(function FormActions({ patientId }: { patientId:
   const [dialog, setDialog] = useState<ReactNode>(null);
   const doctor = use(WindowDoctor);
   useHotkeys([['F3', () => setMenuOpen(!isDialogOpen())]], []);
+  const lastLetter = useRef(-Infinity);
   if (!config || actions.length === 0) return null;
 
   async function perform({ opens, run }: HistoryAction) {
     if (opens) await openForm(opens.form, { formType: opens.formType }, opens.isToggle);
     await run?.({ patientId, doctor, openDialog: (render) => setDialog(render(() => setDialog(null))) });
+  }
+  /** A space within a form's name would choose the first form with this word. */
+  function keepTypedSpace(event: KeyboardEvent): void {
+    if (event.key !== ' ') lastLetter.current = event.key.length === 1 ? event.timeStamp : -Infinity;
+    else if (event.timeStamp - lastLetter.current < LONGEST_PAUSE) event.preventDefault();
   }
   const shown = (keys: string[]) =>
     keys.flatMap((key) => {
@@ -105,26 +114,28 @@ export const FormActions = memo(function FormActions({ patientId }: { patientId:
             </Button>
           </Menu.Target>
           <Menu.Dropdown className={classes.menu}>
-            {inMenu.map(({ key, label, icon, open, types }) =>
-              types ? (
-                <Menu.Sub key={key} floatingStrategy="fixed">
-                  <Menu.Sub.Target>
-                    <Menu.Sub.Item leftSection={icon}>{label}</Menu.Sub.Item>
-                  </Menu.Sub.Target>
-                  <Menu.Sub.Dropdown>{types}</Menu.Sub.Dropdown>
-                </Menu.Sub>
-              ) : (
-                <Menu.Item key={key} leftSection={icon} onClick={open}>
-                  {label}
+            <div role="presentation" onKeyDownCapture={keepTypedSpace}>
+              {inMenu.map(({ key, label, icon, open, types }) =>
+                types ? (
+                  <Menu.Sub key={key} floatingStrategy="fixed">
+                    <Menu.Sub.Target>
+                      <Menu.Sub.Item leftSection={icon}>{label}</Menu.Sub.Item>
+                    </Menu.Sub.Target>
+                    <Menu.Sub.Dropdown>{types}</Menu.Sub.Dropdown>
+                  </Menu.Sub>
+                ) : (
+                  <Menu.Item key={key} leftSection={icon} onClick={open}>
+                    {label}
+                  </Menu.Item>
+                ),
+              )}
+              {inMenu.length > 0 && canArrange && <Menu.Divider />}
+              {canArrange && (
+                <Menu.Item component={Link} to="/settings/patient-layout/prescription-actions">
+                  {t('historyColumn.moreActions', 'Autres actions…')}
                 </Menu.Item>
-              ),
-            )}
-            {inMenu.length > 0 && canArrange && <Menu.Divider />}
-            {canArrange && (
-              <Menu.Item component={Link} to="/settings/patient-layout/prescription-actions">
-                {t('historyColumn.moreActions', 'Autres actions…')}
-              </Menu.Item>
-            )}
+              )}
+            </div>
           </Menu.Dropdown>
         </Menu>
       )}
