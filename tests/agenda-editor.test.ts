@@ -72,8 +72,11 @@ test('a known caller is found and booked by keyboard', async () => {
   await page.keyboard.type('piqûre');
   await sees('Aucun motif de ce nom');
   await press('Enter', 'Tab');
+  await sees('choisissez dans la liste');
   expect(entries()).toHaveLength(0);
-  await press('Tab');
+  // Once that is deleted, the usual reason is back.
+  await page.focus('[data-field=reason]');
+  await press('Backspace', 'Tab', 'Tab');
   await page.keyboard.type(printedDay(day));
   await press('Tab');
   await page.keyboard.type('975');

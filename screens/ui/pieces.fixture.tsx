@@ -4,6 +4,7 @@ import { ModalsProvider } from '@mantine/modals';
 import { QueryClient, QueryClientProvider, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import { createRoot } from 'react-dom/client';
+import { ChoiceField } from './forms/choice-field.tsx';
 import { DateField } from './forms/date-field.tsx';
 import { SearchSelect } from './forms/search-select.tsx';
 import { DataTable } from './lists/data-table.tsx';
@@ -19,6 +20,8 @@ const people = Array.from({ length: 2000 }, (_, id) => ({
   cents: id * 7,
 }));
 
+const payers = ['Assurance Alpha', 'Commune de Mamer', 'Commune de Steinfort', 'École Zénith'];
+
 const useFound = (typed: string) =>
   useQuery({
     queryKey: [typed],
@@ -33,6 +36,7 @@ const useFound = (typed: string) =>
 function Pieces() {
   const [person, setPerson] = useState<(typeof people)[0] | null>(null);
   const [diagnosis, setDiagnosis] = useState<(typeof people)[0] | null>(null);
+  const [payer, setPayer] = useState('Commune de Steinfort');
   const [day, setDay] = useState<string | null>(null);
   const [opened, open] = useState('');
   const rows = useQuery({ queryKey: ['people'], queryFn: async () => people });
@@ -62,7 +66,9 @@ function Pieces() {
       />
       <DateField means="nearest" label="Date" value={day} onChange={setDay} />
       <button type="submit">Enregistrer</button>
-      <output>{JSON.stringify({ person: person?.name, diagnosis: diagnosis?.name, day, opened })}</output>
+      <output>
+        {JSON.stringify({ person: person?.name, diagnosis: diagnosis?.name, payer, day, opened })}
+      </output>
       <Nested depth={2} />
       <Answered by={useFound('panne')}>{() => null}</Answered>
       <div style={{ height: 300, display: 'grid' }}>
@@ -77,6 +83,13 @@ function Pieces() {
           ]}
         />
       </div>
+      <ChoiceField
+        label="Destinataire"
+        asksIfSeveral
+        data={payers.map((name) => ({ value: name, label: name }))}
+        value={payer}
+        onChoose={setPayer}
+      />
     </form>
   );
 }

@@ -210,3 +210,20 @@ test('a field that asks for the focus under a dialog gets it when the dialog clo
   await page.waitForFunction(() => document.activeElement?.matches('#root input'));
   expect(await page.$('[role=dialog]')).toBe(null);
 });
+
+test.for([
+  ['zeni', 'École Zénith', 'submitted'],
+  // Two are called so: the first may be the wrong one.
+  ['commune', 'Commune de Steinfort', ''],
+  ['xyzzy', 'Commune de Steinfort', ''],
+  [' ', 'Commune de Steinfort', 'submitted'],
+  ['Commune de Steinfort', 'Commune de Steinfort', 'submitted'],
+])('"%s" is typed over a choice, and a click goes on', async ([typed, payer, opened]) => {
+  await page.focus('::-p-aria([name="Destinataire"][role="combobox"])');
+  await page.keyboard.type(typed!);
+  await page.click('[type=submit]', { delay: 50 });
+  await expect.poll(state).toMatchObject({ payer, opened });
+  if (opened) return;
+  await press('Escape', 'Enter');
+  await expect.poll(state).toMatchObject({ payer, opened: 'submitted' });
+});

@@ -1,12 +1,12 @@
-import { Select, type SelectProps, Text, Textarea } from '@mantine/core';
-import { useMemo } from 'react';
+import { Text, Textarea } from '@mantine/core';
+import { type ComponentProps, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Appointment, AppointmentStatus } from '#shared/agenda/appointment.ts';
 import { isOffAt, meantTime } from '#shared/agenda/grid/off-hours.ts';
 import { dayOf, minuteOn, type Times, timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
 import { type CalendarPerson, hasDoctenaCalendar } from '#shared/agenda/persons.ts';
 import { type AppointmentReason, reasonDisplayText } from '#shared/agenda/reasons.ts';
-import { fold } from '#shared/text.ts';
+import { ChoiceField } from '../../ui/forms/choice-field.tsx';
 import { FormRow } from '../../ui/forms/form-row.tsx';
 import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
 import { Failed, type QueryState } from '../../ui/pages/states.tsx';
@@ -255,41 +255,10 @@ function DoctenaReasonChoice({ person, values, doctenaReasons, stored, onChange 
   );
 }
 
-/**
- * A required choice that can't be cleared. Typing a few letters and Tab or Enter chooses. While nothing matches them,
- * Enter does nothing, or the form would be saved with the choice from before.
- */
-function Choice({ onChoose, name, data, ...select }: ChoiceProps) {
-  const isMatch = (label: string, typed: string) => fold(label).includes(fold(typed));
-  return (
-    <Select
-      required
-      searchable
-      autoSelectOnBlur
-      openOnFocus={false}
-      allowDeselect={false}
-      data-field={name}
-      data={data}
-      filter={({ options, search }) =>
-        options.filter((option) => 'label' in option && isMatch(option.label, search))
-      }
-      onFocus={(event) => event.currentTarget.select()}
-      onKeyDown={(event) => {
-        const typed = event.currentTarget.value;
-        if (event.key !== 'Enter' || data.some(({ label }) => isMatch(label, typed))) return;
-        event.preventDefault();
-        event.stopPropagation();
-      }}
-      onChange={(value) => value && value !== select.value && onChoose(value)}
-      {...select}
-    />
-  );
-}
-
-interface ChoiceProps extends Omit<SelectProps, 'data'> {
-  data: readonly { value: string; label: string }[];
-  onChoose(value: string): void;
-}
+/** Goes on with the keyboard from field to field, without a list that opens over the next one. */
+const Choice = ({ name, ...choice }: ComponentProps<typeof ChoiceField>) => (
+  <ChoiceField required openOnFocus={false} data-field={name} {...choice} />
+);
 
 interface Slot {
   person: CalendarPerson;

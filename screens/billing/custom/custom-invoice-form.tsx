@@ -13,6 +13,7 @@ import { notifySuccess } from '../../data/notifications.ts';
 import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { colon } from '../../data/text.ts';
 import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
+import { ChoiceField } from '../../ui/forms/choice-field.tsx';
 import { DateField } from '../../ui/forms/date-field.tsx';
 import { Form } from '../../ui/forms/form.tsx';
 import { FormRow } from '../../ui/forms/form-row.tsx';
@@ -153,16 +154,16 @@ export function CustomInvoiceForm({ invoice, usualAccount, onClose }: Props) {
         isComplete={items.every(({ quantity, unitPrice }) => quantity > 0 && unitPrice > 0)}
       >
         <Group align="end" gap="md" wrap="nowrap">
-          <Select
+          <ChoiceField
             flex={1}
             data-autofocus
             required
-            searchable
+            asksIfSeveral
             openOnFocus={!invoice}
             label={labels.recipient_id}
             data={recipients.map(({ id, name }) => ({ value: String(id), label: name }))}
             value={draft.recipient_id ? String(draft.recipient_id) : null}
-            onChange={(id) => change({ recipient_id: Number(id) })}
+            onChoose={(id) => change({ recipient_id: Number(id) })}
           />
           <Button variant="default" onClick={() => setAddingRecipient(true)}>
             {t('customInvoicesPage.newRecipient', 'Nouveau destinataire')}

@@ -1,4 +1,4 @@
-import { Button, Group, Select, Stack, Text } from '@mantine/core';
+import { Button, Group, Stack, Text } from '@mantine/core';
 import { DatePicker } from '@mantine/dates';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -9,6 +9,7 @@ import { hospitalStayGroups, hospitalStayKinds } from '#shared/billing/hospital-
 import { addDays, daysBetween } from '#shared/dates.ts';
 import { isPublicHoliday } from '#shared/public-holidays.ts';
 import type { Text as Wording } from '../../../data/text.ts';
+import { ChoiceField } from '../../../ui/forms/choice-field.tsx';
 import { DateField } from '../../../ui/forms/date-field.tsx';
 import { Form } from '../../../ui/forms/form.tsx';
 import { FormRow } from '../../../ui/forms/form-row.tsx';
@@ -120,14 +121,12 @@ function StayForm({ onClose, codes, onConfirm }: Omit<Props, 'opened'>) {
               setStay({ ...stay, admissionDate: day && startDate && day > startDate ? startDate : day })
             }
           />
-          <Select
+          <ChoiceField
             label={t('hospitalizationModal.forfaitType', 'Forfait')}
             data={kinds}
             value={stay.seriesValue}
-            allowDeselect={false}
-            searchable
             nothingFoundMessage={t('ui.noneFound', 'Aucun résultat')}
-            onChange={(seriesValue) => seriesValue && setStay({ ...stay, seriesValue })}
+            onChoose={(seriesValue) => setStay({ ...stay, seriesValue })}
           />
         </Stack>
         <Stack gap="sm">
