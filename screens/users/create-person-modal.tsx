@@ -70,6 +70,10 @@ export function CreatePersonModal({ view, onClose }: { view: PracticeUsers; onCl
             <Checkbox.Group
               required
               label={t('userManagement.doctors', 'Travaille pour')}
+              description={t(
+                'userManagement.sharedFixedData',
+                'Les données fixes d’un patient se lisent chez tous ses médecins du cabinet, même sans cet accès.',
+              )}
               value={doctors}
               onChange={setDoctors}
             >
