@@ -17,7 +17,7 @@ import { useIsHere, useLeaveInvoice } from './leave-invoice.ts';
 import { useNewInvoiceDialog } from './new-invoice-point.ts';
 import { invoicePages } from './payment/classic-invoice.ts';
 import { PaymentStep } from './payment/payment-step.tsx';
-import { useIsInvoiceOpen, useLateInvoiceNotice } from './payment/unprinted.tsx';
+import { useEndLateNotice, useLateInvoiceNotice } from './payment/unprinted.tsx';
 import { PrintStep } from './print-step.tsx';
 
 type StepState = InvoiceStepState & { invoiceId?: number };
@@ -82,7 +82,7 @@ export function ClassicPaymentPage() {
   const drafts = useInvoiceDrafts();
   const state: StepState | null = useLocation().state;
   const notifyLate = useLateInvoiceNotice(state?.patientId);
-  useIsInvoiceOpen(state);
+  useEndLateNotice(state);
   if (!state?.patientId) return <Navigate to={invoicePages.entry} replace />;
   const { patientId } = state;
   return (
@@ -117,7 +117,7 @@ export function ClassicPrintPage() {
   const leave = useLeaveInvoice();
   const state: StepState | null = useLocation().state;
   const { patientId, invoiceId, complementInformation } = state ?? {};
-  useIsInvoiceOpen(state);
+  useEndLateNotice(state);
   if (!patientId || !invoiceId) return <Navigate to={invoicePages.entry} replace />;
   return (
     <WorkspacePage banner={<PatientHeader patientId={patientId} />}>

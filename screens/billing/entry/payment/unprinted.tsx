@@ -63,7 +63,7 @@ export function useLateInvoiceNotice(patientId: number | undefined): (late: Late
 }
 
 /** Takes the notice away once the invoice's page is on screen. */
-export function useIsInvoiceOpen(shown: Late | null): void {
+export function useEndLateNotice(shown: Late | null): void {
   const key = shown && keyOf(shown);
   useEffect(() => {
     if (key) closeNotice(key);
