@@ -90,7 +90,7 @@ test('values that follow a PDF are warned of, also beside the task of the reques
   await expect.poll(own).toMatchObject({ labels: ['l_partial'], labSummary: { count: 1 } });
 });
 
-test('a result that an earlier version couldn’t read shows its values after the next start', async () => {
+test('a result that an earlier version couldn’t read shows its values after the update', async () => {
   const here = testPractice();
   addPatient(here, ELISE);
   const fileId = await deliver(here, { ...ELISE, value: 7.1 });
@@ -100,7 +100,9 @@ test('a result that an earlier version couldn’t read shows its values after th
   const summaries = () => known().map(({ summary }) => JSON.parse(summary));
   await expect.poll(summaries).toMatchObject([{ count: 1 }, { unreadable: true }]);
   const unread = { xmlFileId: fileId + 1, count: 0, first: [], who: null, unreadable: true };
-  here.db.run`UPDATE tasks SET lab_summary = ${JSON.stringify(unread)} WHERE file_id = ${fileId}`;
+  const markUnread = () =>
+    here.db.run`UPDATE tasks SET lab_summary = ${JSON.stringify(unread)} WHERE file_id = ${fileId}`;
+  markUnread();
   here.db.run`UPDATE files SET regibox_has_lab_data = 0 WHERE regibox_has_lab_data = 1`;
   const [, withoutXml] = known();
 
@@ -110,6 +112,11 @@ test('a result that an earlier version couldn’t read shows its values after th
   expect((await here.ask('get-task', { uuid: task!.uuid })).document).toMatchObject({ hasLabData: true });
   // There is nothing more to read in a PDF that came alone.
   expect(known()[1]).toEqual(withoutXml);
+
+  // What this version can't read either isn't read again at each start.
+  markUnread();
+  resumeArrivals();
+  expect(summaries()).toMatchObject([unread, {}]);
 });
 
 test('an AI that is at work on a result begins anew when the laboratory corrects it', async () => {

@@ -2,6 +2,8 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { summarizeLabResult } from '#shared/labs/summary.ts';
 import { type LabSummary, nobody } from '#shared/tasks/task.ts';
 import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
+import { version } from '../../core/processes/version.ts';
+import { readSetting, storeSetting } from '../../db/settings.ts';
 import { resolveStoredFile } from '../../files/files.ts';
 import { offerValues, storedLabReport } from '../../labs/labs.ts';
 import { changeTasks } from '../store/change-tasks.ts';
@@ -39,10 +41,20 @@ export async function fillLabSummaries(data: DoctorData): Promise<void> {
   if (hasChanged) await fillLabSummaries(data);
 }
 
-/** This version may read what an earlier one couldn't. A result without an XML stays as it is. */
-export const forgetUnreadable = (db: Database): void =>
-  void db.run`UPDATE tasks SET lab_summary = NULL
-    WHERE lab_summary LIKE '%"unreadable":true%' AND lab_summary NOT LIKE '%"xmlFileId":null%'`;
+const READ_BY = 'lab-summaries-read-by';
+
+/**
+ * This version may read what an earlier one couldn't. A result without an XML stays as it is. Only after an update:
+ * reading thousands in vain slows everybody down.
+ */
+export function forgetUnreadable(db: Database): void {
+  if (readSetting(db, READ_BY) === version) return;
+  db.transaction(() => {
+    db.run`UPDATE tasks SET lab_summary = NULL
+      WHERE lab_summary LIKE '%"unreadable":true%' AND lab_summary NOT LIKE '%"xmlFileId":null%'`;
+    storeSetting(db, READ_BY, version);
+  });
+}
 
 /** Counts the values of all results of the request, as far as no later one repeats them. */
 async function summaryOf({ db, doctor }: DoctorData, task: Unread): Promise<LabSummary | null> {
