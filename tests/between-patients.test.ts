@@ -228,3 +228,26 @@ test('a key right after a dialog is heard, though the dialog still fades out', a
   await answer();
   await firstText(weyden, 'Vertige le soir');
 });
+
+test('until the next patient comes, nothing is saved, billed or printed for the one before', async () => {
+  // The window doesn't know Muller's card any more.
+  await page.reload();
+  await firstText(weyden, 'Vertige le soir');
+  await page.keyboard.type(' et la nuit');
+  await page.keyboard.press('F8');
+  await page.keyboard.type('Tisane');
+  await page.waitForSelector('main button ::-p-text(C1)');
+  const letCardCome = await delayAnswersTo(page, 'get-patient');
+  await choose('Muller');
+  await page.keyboard.type('Rhume');
+  await page.waitForSelector('[aria-modal=true]', { hidden: true });
+  await pressWithControl(page, 's');
+  await pressWithControl(page, 'p');
+  await page.keyboard.press('F2');
+  for (const name of ['C1', 'Nouvelle facture']) await page.locator(`main button ::-p-text(${name})`).click();
+  await expect(page.waitForSelector('[role=dialog] button', { timeout: 500 })).rejects.toThrow();
+  await letCardCome();
+  // A saved visit would bring no question.
+  await answer();
+  await firstText(muller, 'Rhume');
+});

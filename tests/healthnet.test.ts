@@ -3,7 +3,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { addDays, localDay } from '#shared/dates.ts';
 import { addAgenda, addAgendaPatient, addAppointment, inDatabase } from './agenda-practice.ts';
 import { type Application, startApplication } from './application.ts';
+import { delayAnswersTo } from './lose-answer.ts';
 import { addPractice } from './practice.ts';
+import { pressWithControl } from './tabs.ts';
 
 const dietitian = '90000001';
 const [today, prescribed] = [localDay(), addDays(localDay(), -5)];
@@ -156,4 +158,27 @@ test('problems that are recorded after a report’s first measure come into it, 
   await expect.poll(stored).toMatchObject({ poids: '80', assoc: '' });
   expect(await problemsIn('Rapport final')).toBe('Diabète');
   expect(await problemsIn('Rapport initial')).toBe('');
+});
+
+test('a click at the foot of a record does nothing while another patient comes', async () => {
+  await page.goto(new URL('/patients/patient-search', page.url()).href);
+  await page.waitForSelector('main input:focus');
+  await page.keyboard.type('weyden\n');
+  await see('Nouvelle ordonnance');
+  const letCardCome = await delayAnswersTo(page, 'get-patient');
+  await pressWithControl(page, 'k');
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type('muller');
+  await page.waitForSelector('[role=option] ::-p-text(Muller)');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await click('Nouvelle ordonnance');
+  await letCardCome();
+  await page.waitForSelector('[data-patient-header="1"]');
+  const count = inDatabase(
+    application.data,
+    dietitian,
+    (db) => db.value`SELECT count(*) FROM cns_ordonnances WHERE patient_id = 3`,
+  );
+  expect(count).toBe(0);
 });

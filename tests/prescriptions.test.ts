@@ -240,6 +240,8 @@ test('a medicine that was begun and left marks the tab, and is named before it g
   db.close();
   await withControl('1');
   await page.waitForSelector('[data-patient-header="2"]');
+  // The templates that stand open there don't take it.
+  await page.waitForSelector('[data-first-field] textarea:focus');
   await page.locator('input[aria-label$="· Médicaments"]').click();
   await composerHolds(1);
   const before = count('medications_list');

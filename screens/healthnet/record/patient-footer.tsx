@@ -1,4 +1,5 @@
 import { Group } from '@mantine/core';
+import { isPatientComing } from '../../ui/pages/awaited-page.ts';
 import { useToday } from '../../ui/today.ts';
 import { CourseLine } from '../agenda/course-line.tsx';
 import { useDayCourses } from '../agenda/day-courses.ts';
@@ -14,7 +15,8 @@ function Today({ patientId }: { patientId: number }) {
   const found = useDayCourses(visit);
   if (!found) return null;
   return (
-    <Group gap="sm">
+    // A click would still be for the patient before.
+    <Group gap="sm" onClickCapture={(event) => isPatientComing() && event.stopPropagation()}>
       <CourseLine found={found} day={visit.day} />
       <SessionActions found={found} visit={visit} />
     </Group>
