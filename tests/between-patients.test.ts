@@ -245,7 +245,8 @@ test('until the next patient comes, nothing is saved, billed or printed for the 
   await pressWithControl(page, 'p');
   await page.keyboard.press('F2');
   for (const name of ['C1', 'Nouvelle facture']) await page.locator(`main button ::-p-text(${name})`).click();
-  await expect(page.waitForSelector('[role=dialog] button', { timeout: 500 })).rejects.toThrow();
+  // The server is silent for longer than a page may take.
+  await expect(page.waitForSelector('[role=dialog] button', { timeout: 12_000 })).rejects.toThrow();
   await letCardCome();
   // A saved visit would bring no question.
   await answer();

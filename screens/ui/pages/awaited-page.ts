@@ -15,12 +15,14 @@ interface Awaited {
   header: Element | null;
   /** The router has begun to open the page. */
   isOpening?: boolean;
+  /** It has drawn the page since, or what stands in its place. */
+  isDrawn?: boolean;
   /** The page can't come. */
   isLost?: boolean;
 }
 let awaited: Awaited | null = null;
 
-/** How long a page may take to focus a field, once nothing is asked any more. */
+/** How long a page may take to focus a field, once it is drawn and nothing is asked any more. */
 const MAX_WAIT_MS = 10_000;
 /** Who hasn't typed for so long reads what the screen says. */
 const PAUSE_MS = 1000;
@@ -41,6 +43,10 @@ let drawnKey: string | null = null;
 /** The root component calls it after each change of page. */
 export function notePage(key: string): void {
   drawnKey = key;
+  if (awaited?.isOpening && !awaited.isLost) {
+    awaited.isDrawn = true;
+    startTimer();
+  }
   const patientId = patientOnScreen();
   if (!awaited || !patientId || awaited.what !== patientId) return;
   // A field that was there before doesn't take the focus anew: the page has changed only in part, or the user is back at it
@@ -194,7 +200,9 @@ function wait(what: Awaited['what'], isGoal: Awaited['isGoal']): void {
 function startTimer(after = MAX_WAIT_MS): void {
   clearTimeout(timer);
   timer = window.setTimeout(() => {
-    if (isAsked()) startTimer(after);
+    // However long the server is silent, nothing that is typed for a patient may stand with the one before.
+    const isOnWay = isPatientComing() && !awaited?.isDrawn && !awaited?.isLost;
+    if (isAsked() || isOnWay) startTimer(after);
     else if (Date.now() < typedAt + PAUSE_MS) startTimer(PAUSE_MS);
     else if (awaited?.isLost) stayOnPage();
     else {
