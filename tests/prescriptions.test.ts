@@ -169,6 +169,26 @@ test('an edit changes its own prescription, and the reprint shows it', async () 
   expect((await printer.sheets())[0]).toMatch(/TE2.*comprimés 2 le matin/);
 });
 
+test('a prescription waits for an expiry that can be read and follows its issue', async () => {
+  const stored = count('medications_list');
+  await withControl('p');
+  const expiry = page.locator('::-p-aria([name="Date d’expiration"][role="textbox"])');
+  for (const [typed, fault] of [
+    ['31/11', 'Cette date n’existe pas'],
+    ['1/1/2020', 'Avant le début'],
+  ]) {
+    await expiry.click({ count: 3 });
+    await page.keyboard.type(typed!);
+    await page.click('[role=dialog] [data-demo=print]', { delay: 50 });
+    await page.waitForSelector(`[role=dialog] ::-p-text(${fault})`);
+    await page.waitForSelector('[role=dialog] [data-demo=print]:disabled');
+  }
+  expect(count('medications_list')).toBe(stored);
+  await press('Escape');
+  await page.locator('button ::-p-text(Abandonner)').click();
+  await dialogIsClosed();
+});
+
 test('a prescription that is saved as a PDF is stored under the number that it bears, and only once', async () => {
   await (await page.createCDPSession()).send('Page.setDownloadBehavior', { behavior: 'deny' });
   await withControl('p');

@@ -1,6 +1,8 @@
 import { Checkbox, SimpleGrid, Textarea, TextInput } from '@mantine/core';
+import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localMoment } from '#shared/dates.ts';
+import { endBeforeStart } from '#shared/documents/forms/fields.ts';
 import { remarksFit } from '#shared/documents/pages/prescription-form.ts';
 import { dateText, dayOf } from '#shared/documents/pages/values.ts';
 import { type Particular, type PrescriptionHead, particulars } from '#shared/prescriptions/prescription.ts';
@@ -14,32 +16,52 @@ interface Props {
   hasParticulars?: boolean;
   /** A letter has no expiry and no remarks. */
   isLetter?: boolean;
+  /** Names the dates that can't be read as they are typed. `head` still has the former ones. */
+  onUnread?(fields: readonly string[]): void;
 }
 
+export const expiresBeforeIssue = ({ created_at, valid_until }: PrescriptionHead): boolean =>
+  !!created_at && !!valid_until && dayOf(valid_until) < dayOf(created_at);
+
 /** The dates, the accident and the remarks of a prescription. */
-export function HeadFields({ head, onChange, hasParticulars, isLetter }: Props) {
+export function HeadFields({ head, onChange, hasParticulars, isLetter, onUnread }: Props) {
   const { t } = useTranslation();
   const set = (changes: Partial<PrescriptionHead>) => onChange({ ...head, ...changes });
   const labels = useHeadLabels();
+  const unread = useRef(new Set<string>());
+  const date = (
+    field: 'created_at' | 'valid_until' | 'incident_date',
+    take: (day: string | null) => void,
+  ) => ({
+    label: labels[field],
+    value: dayOf(head[field]) || null,
+    // It may be corrected to what it was.
+    tellsSameDay: true,
+    onUnread() {
+      unread.current.add(field);
+      onUnread?.([...unread.current]);
+    },
+    onChange(day: string | null) {
+      if (unread.current.delete(field)) onUnread?.([...unread.current]);
+      take(day);
+    },
+  });
   const time = (head.created_at ?? localMoment()).slice(10);
   return (
     <>
       <SimpleGrid cols={2} spacing="sm" style={{ alignItems: 'end' }}>
         <DateField
           means="lastOrSoon"
-          label={labels.created_at}
-          value={dayOf(head.created_at) || null}
-          onChange={(day) => day && set({ created_at: day + time })}
+          {...date('created_at', (day) => day && set({ created_at: day + time }))}
         />
         {isLetter ? (
           <div />
         ) : (
           <DateField
             means="next"
-            label={labels.valid_until}
             after={dayOf(head.created_at) || undefined}
-            value={dayOf(head.valid_until) || null}
-            onChange={(day) => set({ valid_until: day && `${day} 00:00:00` })}
+            error={expiresBeforeIssue(head) && t(endBeforeStart.key, endBeforeStart.french)}
+            {...date('valid_until', (day) => set({ valid_until: day && `${day} 00:00:00` }))}
           />
         )}
         <TextInput
@@ -48,12 +70,7 @@ export function HeadFields({ head, onChange, hasParticulars, isLetter }: Props) 
           value={head.incident_number ?? ''}
           onChange={({ currentTarget }) => set({ incident_number: currentTarget.value || null })}
         />
-        <DateField
-          means="last"
-          label={labels.incident_date}
-          value={dayOf(head.incident_date) || null}
-          onChange={(incident_date) => set({ incident_date })}
-        />
+        <DateField means="last" {...date('incident_date', (incident_date) => set({ incident_date }))} />
       </SimpleGrid>
       {hasParticulars && (
         <Checkbox.Group

@@ -13,7 +13,7 @@ import { Failed } from '../../ui/pages/states.tsx';
 import type { PrintJob } from '../../ui/print/fast-print.ts';
 import { PrintPanel } from '../../ui/print/print-panel.tsx';
 import { SheetPreview, SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
-import { HeadFields } from './head-fields.tsx';
+import { expiresBeforeIssue, HeadFields } from './head-fields.tsx';
 
 interface Props {
   title: string;
@@ -52,11 +52,14 @@ export function PrescriptionPrintDialog(props: Props) {
   const { signature, control: signatureChoice } = useSignatureChoice(props.context.doctor);
   const context = { ...props.context, signature };
   const [head, setHead] = useState(props.head);
+  const [unread, setUnread] = useState<readonly string[]>([]);
+  // A stored prescription is printed as it is.
+  const isWrong = !!save && (unread.length > 0 || (!isLetter && expiresBeforeIssue(head)));
   const { storedId, isBusy, finish, panel, controls } = useStoreAndPrint({
     save: save && ((storedId) => save(head, storedId)),
     send: send && (() => send(head, context)),
     paper: paperOf,
-    isDisabled: isIncomplete,
+    isDisabled: isIncomplete || isWrong,
     onDone: onClose,
   });
 
@@ -108,7 +111,9 @@ export function PrescriptionPrintDialog(props: Props) {
           >
             {controls}
             {isLetter && children}
-            {save && <HeadFields {...{ head, hasParticulars, isLetter }} onChange={setHead} />}
+            {save && (
+              <HeadFields {...{ head, hasParticulars, isLetter }} onChange={setHead} onUnread={setUnread} />
+            )}
             {!isLetter && children}
             {signatureChoice}
           </PrintPanel>
