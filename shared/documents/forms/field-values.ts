@@ -1,7 +1,8 @@
-import { parseDateInput } from '../../dates.ts';
+import { isDay, parseDateInput } from '../../dates.ts';
 import { asArray } from '../../json.ts';
 import { readIcd10Code } from '../../records/icd10.ts';
 import { dayOf } from '../pages/values.ts';
+import { endBeforeStart } from './fields.ts';
 import type { Field, FormContext, FormDef, FormState, Problem } from './form-def.ts';
 
 export const emptyState = (fields: readonly Field[], context: FormContext): FormState =>
@@ -79,8 +80,21 @@ export function activeState(form: Pick<FormDef, 'fields'>, state: FormState): Fo
 /** What keeps the form from being printed, besides empty required fields. */
 export function problemsOf(form: FormDef, typed: FormState): Problem[] {
   const state = activeState(form, typed);
-  return [...misformatted(form.fields, state), ...(form.problems?.(state) ?? [])];
+  return [
+    ...misformatted(form.fields, state),
+    ...endsTooEarly(form.fields, state),
+    ...(form.problems?.(state) ?? []),
+  ];
 }
+
+const endsTooEarly = (fields: readonly Field[], state: FormState): Problem[] =>
+  fields.flatMap(({ name, after = '', isEnd }) => {
+    const [start, end] = [String(state[after]), String(state[name])];
+    // A stored text may be no day.
+    return isEnd && isDay(start) && isDay(end) && end < start
+      ? [{ field: name, message: { text: endBeforeStart } }]
+      : [];
+  });
 
 const misformatted = (fields: readonly Field[], state: FormState, path = ''): Problem[] =>
   fields.flatMap(({ name, format, item }) => {

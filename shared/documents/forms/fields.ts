@@ -2,7 +2,7 @@ import { type DayMeaning, localDay } from '../../dates.ts';
 import { type Text, text } from '../../screen-text.ts';
 import { dayOf } from '../pages/values.ts';
 import type { PrintedPatient } from '../people.ts';
-import type { Field, Format, FormContext, FormState, Problem } from './form-def.ts';
+import type { Field, Format, FormContext } from './form-def.ts';
 
 type Options = Omit<Field, 'name' | 'type' | 'label'>;
 
@@ -52,6 +52,7 @@ export const expiry = day('dateExpiration', text('editPrescription.expirationDat
   isFresh: true,
   means: 'next',
   after: 'createdAt',
+  isEnd: true,
 });
 
 export const from = text('recordForms.from', 'Du');
@@ -77,9 +78,3 @@ export const noMatricule = ({ no_matricule, matricule }: PrintedPatient): Text |
   no_matricule || !matricule
     ? text('recordForms.noMatricule', 'Ce patient n’a pas de matricule : le certificat sera imprimé sans.')
     : undefined;
-
-/** A period must not end before it starts. */
-export const periodProblems = (state: FormState, start: string, end: string): Problem[] =>
-  state[start] && state[end] && state[end] < state[start]
-    ? [{ field: end, message: { text: endBeforeStart } }]
-    : [];

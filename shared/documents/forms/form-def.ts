@@ -105,6 +105,8 @@ export interface Field {
   means?: DayMeaning;
   /** The field whose day this one follows, which decides a year or month that wasn't typed. */
   after?: string;
+  /** It ends what begins on the day of `after`, so an earlier day isn't printed. */
+  isEnd?: boolean;
   options?: readonly Option[];
   /** For a "choice": a last option with a field of its own, whose text is the value. */
   other?: { option: Text; label: Text };

@@ -5,6 +5,7 @@ import { type DocumentKind, documentKinds, typesOf } from '../kinds/kinds.ts';
 import { layoutOf, rowOf } from '../pages/row-of.ts';
 import { formFieldSchema } from './field-schema.ts';
 import { activeState, emptyState, problemsOf } from './field-values.ts';
+import { endBeforeStart } from './fields.ts';
 import { filled } from './filled.fixture.ts';
 import type { FormState } from './form-def.ts';
 import { readState, writeBody } from './form-state.ts';
@@ -135,6 +136,28 @@ test.each<[DocumentKind, FormState, field: string]>([
   expect(problemsOf(form, state).flatMap(({ field, message }) => (message ? field : []))).toContain(field);
   // This one is stored as a number, so only the form holds such a text.
   if (kind !== 'kine') expect(readState(form, row, context)).toMatchObject(changes);
+});
+
+test.each<[DocumentKind, FormState, tooEarly: string[]]>([
+  ['kine', { createdAt: '2026-03-04', dateExpiration: '2026-03-03' }, ['dateExpiration']],
+  ['kine', { createdAt: '2026-03-04', dateExpiration: '2026-03-04' }, []],
+  ['kine', { createdAt: '2026-03-04', dateExpiration: '' }, []],
+  ['pai', { validiteDebut: '2026-09-01', validiteFin: '2025-07-15' }, ['validiteFin']],
+  ['pai', { validiteDebut: 'rentrée', validiteFin: '2025-07-15' }, []],
+  ['certTravail', { dateDebutIncap: '2026-03-04', dateFinIncap: '2026-03-01' }, ['dateFinIncap']],
+  // The child may be there already.
+  ['certMaternite', { date: '2026-03-04', estimatedDueDate: '2026-03-01' }, []],
+])('%s with %j marks an end before the start', async (kind, changes, tooEarly) => {
+  const { form, state } = await open(kind, changes);
+  const early = problemsOf(form, state).filter(({ message }) => message?.text === endBeforeStart);
+  expect(early.map(({ field }) => field)).toEqual(tooEarly);
+});
+
+test('a wrong digit in the parent’s number is named, and refuses nothing', async () => {
+  const { form, state } = await open('certFamiliales', { parentPatientMatricule: '1985 07 14 12345' });
+  const field = form.fields.find(({ name }) => name === 'parentPatientMatricule')!;
+  expect(field.note!(state)?.text.french).toBe('Un chiffre ne va pas avec les autres');
+  expect(problemsOf(form, state).map((problem) => problem.field)).not.toContain(field.name);
 });
 
 test('a copy takes the proposed expiry, and an edit keeps having none', async () => {

@@ -1,4 +1,5 @@
 import { normalizeMatricule } from '../../../patients/matricule.ts';
+import { checkMatricule } from '../../../patients/matricule-check.ts';
 import { type Text, text } from '../../../screen-text.ts';
 import {
   choice,
@@ -9,7 +10,6 @@ import {
   hospitalization,
   issued,
   line,
-  periodProblems,
   until,
 } from '../../forms/fields.ts';
 import type { Field, FormDef, FormState } from '../../forms/form-def.ts';
@@ -20,6 +20,14 @@ const toSend = (name: string) => (state: FormState) =>
   state[name]
     ? undefined
     : { text: text('certificateFamilialesModal.requiredToSend', 'Requis pour l’envoi à la CNS') };
+
+/** It refuses nothing: the number may stand so on the card. */
+function wrongDigit(matricule: unknown) {
+  const { issue } = checkMatricule(String(matricule));
+  return issue && issue !== 'length'
+    ? { text: text('addOrUpdatePatient.matriculeCheck.checkDigits', 'Un chiffre ne va pas avec les autres') }
+    : undefined;
+}
 
 /** The person whom the record doesn't know: the parent of a child who is the patient, or the other way round. */
 function otherPerson(role: 'minor' | 'parent', heading: Text): Field[] {
@@ -41,7 +49,8 @@ function otherPerson(role: 'minor' | 'parent', heading: Text): Field[] {
     ...(role === 'parent' ? [maidenName] : []),
     line(`${role}PatientMatricule`, text('certificateFamilialesModal.matricule', 'Matricule'), {
       shownIf: (state) => shownIf(state) && !hasNone(state),
-      note: toSend(`${role}PatientMatricule`),
+      note: (state) =>
+        toSend(`${role}PatientMatricule`)(state) ?? wrongDigit(state[`${role}PatientMatricule`]),
     }),
     day(`${role}BirthDate`, text('certificateFamilialesModal.birthDate', 'Date de naissance'), {
       shownIf: (state) => shownIf(state) && hasNone(state),
@@ -67,6 +76,7 @@ export const form: FormDef = {
       isRequired: true,
       means: 'next',
       after: 'startDateOfIncapacity',
+      isEnd: true,
       meaning: 'Last day of leave for family reasons',
     }),
     flag('extension', extension, { meaning: 'Extension of a previous certificate' }),
@@ -93,7 +103,6 @@ export const form: FormDef = {
     return { patientType, [`${other}NoMatricule`]: hasNone };
   },
   problems: (state) => [
-    ...periodProblems(state, 'startDateOfIncapacity', 'endDateOfIncapacity'),
     ...['parentPatientMatricule', 'minorPatientMatricule']
       .filter((field) => state[field] && !/^\d{13}$/.test(normalizeMatricule(state[field])))
       .map((field) => ({

@@ -8,7 +8,6 @@ import {
   issued,
   line,
   mayGoOut,
-  periodProblems,
   today,
   toHour,
   until,
@@ -59,7 +58,13 @@ export const form: FormDef = {
       meaning: 'Unfit for something else: what',
     }),
     day('fromDate', from, { ...period, isHalf: true, means: 'nearest', meaning: 'First day of the absence' }),
-    day('toDate', until, { ...period, means: 'next', after: 'fromDate', meaning: 'Last day of the absence' }),
+    day('toDate', until, {
+      ...period,
+      means: 'next',
+      after: 'fromDate',
+      isEnd: true,
+      meaning: 'Last day of the absence',
+    }),
     flag('sortieAutorisee', mayGoOut, {
       enabledIf: period.enabledIf,
       meaning: 'The patient is allowed to go out',
@@ -99,5 +104,4 @@ export const form: FormDef = {
     isOtherActive: isFilled(row.other),
     isConsultationActive: isFilled(row.consultation_date),
   }),
-  problems: (state) => periodProblems(state, 'fromDate', 'toDate'),
 };

@@ -9,7 +9,6 @@ import {
   issued,
   line,
   mayGoOut,
-  periodProblems,
   until,
 } from '../../forms/fields.ts';
 import type { FormDef, FormState } from '../../forms/form-def.ts';
@@ -32,6 +31,7 @@ export const form: FormDef = {
       isRequired: true,
       means: 'next',
       after: 'dateDebutIncap',
+      isEnd: true,
       meaning: 'Last day of the work incapacity',
       hint: '“Until Friday” is that Friday',
     }),
@@ -91,7 +91,6 @@ export const form: FormDef = {
   read: (_, state) => ({ isAccident: !!(state.accidentNumber || state.accidentDate) }),
   write: (state) => ({ incidentNumber: normalizeAccidentNumber(state.accidentNumber) || null }),
   problems: (state) => [
-    ...periodProblems(state, 'dateDebutIncap', 'dateFinIncap'),
     ...(state.isAccident && !state.accidentNumber && !state.accidentDate
       ? [
           {

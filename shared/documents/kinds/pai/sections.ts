@@ -60,7 +60,7 @@ export const entete = section('En-tête', [
     validite: 'Validité pour une période',
   }),
   ...all(dayThat('nearest'), { validiteDebut: 'Validité du' }, { isHalf: true }),
-  ...all(dayThat('next'), { validiteFin: 'Validité au' }, { after: 'validiteDebut' }),
+  ...all(dayThat('next'), { validiteFin: 'Validité au' }, { after: 'validiteDebut', isEnd: true }),
 ]);
 
 export const enteteIndeterminee = section('En-tête', [
