@@ -126,6 +126,22 @@ test('it shows in the history, where it is reprinted, edited and copied', async 
   ]);
 });
 
+test('on a small screen, a growing text stands above the buttons of its form', async () => {
+  await page.setViewport({ width: 1366, height: 690 });
+  await press('F3');
+  await page.locator('[role=menuitem] ::-p-text(Kinésithérapie)').click();
+  const remarks = await page.waitForSelector('form:has([data-field=typeOrdonnance]) textarea');
+  await remarks!.focus();
+  await type('Un\nDeux\nTrois\nQuatre');
+  const isInSight = (text: Element) =>
+    text.getBoundingClientRect().bottom <=
+    text.closest('form')!.querySelector('[data-form-buttons]')!.getBoundingClientRect().top;
+  await expect.poll(() => remarks!.evaluate(isInSight)).toBe(true);
+  await page.locator('button ::-p-text(Annuler)').click();
+  await page.locator('[role=dialog] button ::-p-text(Abandonner)').click();
+  await page.waitForSelector('[data-field=typeOrdonnance]', { hidden: true });
+});
+
 test('as a dialog it starts in the first field, and Escape leaves only the print step', async () => {
   await fromRowMenu('Copier');
   await page.locator('[data-form-display=panel]').click();
