@@ -168,19 +168,25 @@ test('a long letter goes to two colleagues with a copy for the patient, and is s
     .toHaveLength(2);
   await page.reload({ waitUntil: 'networkidle0' });
   await page.waitForSelector('[aria-label="Ne pas en faire une lettre"]');
+  const isPrintDisabled = () =>
+    page.$eval('[role=dialog] button::-p-text(Imprimer)', (label) => label.closest('button')!.disabled);
   await withControl('p');
   await printButtonHasFocus();
   await page.waitForSelector('[aria-label="Ajouter un médecin"]');
   await tabTo('[aria-label="Ajouter un médecin"]');
-  await page.keyboard.type('cardio\n');
+  // A name from which nobody was chosen waits for it.
+  await page.keyboard.type('cardio');
+  await press('Tab');
+  await page.waitForSelector('::-p-text(Choisissez dans la liste)');
+  expect(await isPrintDisabled()).toBe(true);
+  await page.focus('[aria-label="Ajouter un médecin"]');
+  await press('Enter');
   await page.waitForSelector('[aria-label="Retirer Dr Exemple Livia"]');
   await press('Tab', 'Enter');
   await page.waitForSelector('[aria-label="Nom et adresse"]:focus');
   await page.keyboard.type('Dr Kieffer\n1\n2\n3\n4\n5\n6');
   await page.waitForSelector('::-p-text(6 lignes au maximum)');
-  expect(
-    await page.$eval('[role=dialog] button::-p-text(Imprimer)', (label) => label.closest('button')!.disabled),
-  ).toBe(true);
+  expect(await isPrintDisabled()).toBe(true);
   await press('Escape');
   await page.waitForSelector('::-p-text(Abandonner ce que vous avez saisi)');
   await press('Enter');

@@ -353,6 +353,13 @@ test('relatives and payers typed into the form are written with it, and not with
   await page.waitForSelector('[role=dialog]', { hidden: true });
   expect(counts()).toEqual({ cards: 0, contacts: 0, payers: 0, relations: 0 });
   await fill();
+  for (const field of ['Ajouter un organisme', 'Ajouter un proche']) {
+    await at(field);
+    await type('thill');
+    await page.locator('button ::-p-text(Enregistrer)').click();
+    await sees('Choisissez dans la liste');
+    await press('Escape');
+  }
   await page.locator('button ::-p-text(Enregistrer)').click();
   await page.waitForSelector('[role=dialog]', { hidden: true });
   expect(counts()).toEqual({ cards: 1, contacts: 1, payers: 1, relations: 2 });

@@ -20,6 +20,7 @@ import type { LetterDialogProps } from '../../prescriptions/extension-points.ts'
 import { NewPrescriptionDialog, PrescriptionPrintDialog } from '../../prescriptions/print/print-dialog.tsx';
 import { useExtensions } from '../../shell/extensions.tsx';
 import { useFastPrint } from '../../ui/print/fast-print.ts';
+import { UnmatchedTexts } from '../../ui/unmatched-texts.ts';
 import { letterDeliveries } from '../extension-points.ts';
 import { LetterRecipientsPanel } from './recipients-panel.tsx';
 
@@ -92,6 +93,12 @@ function useLetter(text: string, initial: LetterRecipients, patientName: string,
   const { t } = useTranslation();
   const [recipients, setRecipients] = useState(initial);
   const [address, setAddress] = useState<string | null>(null);
+  const [searched, setSearched] = useState('');
+  const texts: Record<string, string> = searched ? { '': searched } : {};
+  const untaken = {
+    texts,
+    keep: (_: string, text: string | null) => setSearched(text ?? ''),
+  };
   const config = useAnswer('get-printers-config', {});
   const keep = useAction('set-printers-config');
   const isDuplex = keep.variables?.settings?.letter?.duplex ?? config.data?.settings.letter.duplex ?? false;
@@ -138,7 +145,7 @@ function useLetter(text: string, initial: LetterRecipients, patientName: string,
     send: colleagues.length ? sendAlone : undefined,
     title: t('printOrdonnanceModal.letter', 'Lettre'),
     isLetter: true,
-    isIncomplete: isPending,
+    isIncomplete: isPending || searched !== '',
     isPrintDisabled: !copies && !onPaper.length && !missing.length,
     printLabel: missing.length ? t('printOrdonnanceModal.printAndSend', 'Imprimer et envoyer') : undefined,
     pdfLabel: missing.length
@@ -162,12 +169,17 @@ function useLetter(text: string, initial: LetterRecipients, patientName: string,
       (await deliver(head, context)).map(({ html }) => html),
     children: (
       <>
-        <LetterRecipientsPanel
-          {...{ patientName, recipients, address, delivery, sentTo, receipts }}
-          onChange={setRecipients}
-          onSentToChange={setSentTo}
-          onAddressChange={setAddress}
-        />
+        <UnmatchedTexts value={untaken}>
+          <LetterRecipientsPanel
+            {...{ patientName, recipients, address, searched, delivery, sentTo, receipts }}
+            onChange={setRecipients}
+            onSentToChange={setSentTo}
+            onAddressChange={(address) => {
+              setAddress(address);
+              setSearched('');
+            }}
+          />
+        </UnmatchedTexts>
         {isPending && (
           <Text size="xs" c="dimmed">
             {t(

@@ -27,6 +27,8 @@ interface Props {
   /** The address that is being typed by hand; null while its field is closed. */
   address: string | null;
   onAddressChange(address: string | null): void;
+  /** What was typed to find a colleague, until one is chosen. */
+  searched: string;
   /** The other way than paper, if the doctor has one, and the colleagues who get the letter by it. */
   delivery: string | undefined;
   sentTo: ReadonlySet<number>;
@@ -42,6 +44,7 @@ export function LetterRecipientsPanel({
   onChange,
   address,
   onAddressChange,
+  searched,
   delivery,
   sentTo,
   onSentToChange,
@@ -50,7 +53,6 @@ export function LetterRecipientsPanel({
   const { t } = useTranslation();
   const { patient_copies: copies, doctors } = recipients;
   const panel = useRef<HTMLDivElement>(null);
-  const searched = useRef('');
   const title = t('printOrdonnanceModal.recipients', 'Destinataires');
   // The control that had the focus is about to go.
   const focusAdding = () =>
@@ -59,7 +61,6 @@ export function LetterRecipientsPanel({
     );
   const setDoctors = (doctors: LetterDoctorRecipient[]) => {
     onChange({ ...recipients, doctors });
-    searched.current = '';
     focusAdding();
   };
 
@@ -118,19 +119,13 @@ export function LetterRecipientsPanel({
       })}
       {address === null ? (
         <>
-          <DirectorySearch
-            chosen={doctors}
-            onType={(typed) => {
-              searched.current = typed.trim();
-            }}
-            onChoose={(doctor) => setDoctors([...doctors, doctor])}
-          />
+          <DirectorySearch chosen={doctors} onChoose={(doctor) => setDoctors([...doctors, doctor])} />
           <Button
             data-other
             variant="subtle"
             w="fit-content"
             leftSection={<IconPlus size={16} />}
-            onClick={() => onAddressChange(searched.current && `${searched.current}\n`)}
+            onClick={() => onAddressChange(searched.trim() && `${searched.trim()}\n`)}
           >
             {t('printOrdonnanceModal.otherDoctor', 'Autre destinataire')}
           </Button>
@@ -175,11 +170,10 @@ function PatientCopiesStepper({ value, onChange }: { value: number; onChange(cop
 
 interface SearchProps {
   chosen: readonly LetterDoctorRecipient[];
-  onType(typed: string): void;
   onChoose(doctor: LetterDoctorRecipient): void;
 }
 
-function DirectorySearch({ chosen, onType, onChoose }: SearchProps) {
+function DirectorySearch({ chosen, onChoose }: SearchProps) {
   const { t } = useTranslation();
   function useFound(q: string) {
     const { data, error } = useAnswer('search-doctor-directory', { q });
@@ -197,9 +191,9 @@ function DirectorySearch({ chosen, onType, onChoose }: SearchProps) {
     <SearchSelect<LetterDoctorRecipient>
       aria-label={label}
       placeholder={label}
+      keepsText
       value={null}
       onChange={(doctor) => doctor && onChoose(doctor)}
-      onInput={(event) => onType(event.currentTarget.value)}
       useFound={useFound}
       keyOf={({ id }) => id}
       nameOf={nameOf}

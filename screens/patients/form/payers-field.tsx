@@ -72,6 +72,7 @@ export function PayersField({
         <SearchSelect<Payer>
           aria-label={t('payerOrganizations.linkExisting', 'Ajouter un organisme')}
           placeholder={t('payerOrganizations.linkExisting', 'Ajouter un organisme')}
+          keepsText
           value={null}
           onChange={(payer) => payer && !isListed(payer) && onChange([...value, payer])}
           useFound={(q) => useAnswer('search-payer-organizations', { q })}

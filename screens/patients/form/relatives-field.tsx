@@ -163,6 +163,7 @@ export function RelativesField({ value, onChange, patientId, isChecked, onCreate
             aria-label={t('patientRelations.add', 'Ajouter un proche')}
             placeholder={t('patientRelations.add', 'Ajouter un proche')}
             autoFocus={isBack}
+            keepsText
             value={null}
             onChange={choose}
             useFound={(typed) => useChoices(typed, excluded)}

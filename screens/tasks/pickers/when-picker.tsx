@@ -132,7 +132,7 @@ function FreeTime({ value, defaultTime, onApply, ref }: FreeTimeProps) {
   };
   useImperativeHandle(ref, () => ({ takeTyped: () => !day || !isEntered || apply() }));
   return (
-    <Group gap="xs" align="end" wrap="nowrap">
+    <Group gap="xs" align="end" wrap="nowrap" mb="md">
       <DateField
         isInPopover
         means="next"

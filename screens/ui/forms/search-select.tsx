@@ -37,6 +37,8 @@ interface Props<Item> extends Search<Item>, Omit<TextInputProps, 'value' | 'onCh
   clearsOverwritten?: boolean;
   /** Leaving the field takes the highlighted match. A text without one stays, and holds its form back. */
   takesHighlighted?: boolean;
+  /** A text from which nothing was chosen stays, and holds its form back. Escape drops it. Otherwise leaving does. */
+  keepsText?: boolean;
   onChange(item: NoInfer<Item> | null): void;
   /** For a field that is narrower than its results. */
   listWidth?: string;
@@ -67,6 +69,7 @@ export function SearchSelect<Item>({
   proposes = false,
   clearsOverwritten = false,
   takesHighlighted = false,
+  keepsText = false,
   ...input
 }: Props<Item>) {
   const { t } = useTranslation();
@@ -74,9 +77,10 @@ export function SearchSelect<Item>({
   const { 'data-field': path = '' } = input as { 'data-field'?: string };
   const kept = use(UnmatchedTexts);
   const [unmatched, setUnmatched] = useState(kept?.texts[path] ?? null);
+  const untaken = unmatched ?? (keepsText && typed?.trim() ? typed : null);
   useEffect(() => {
-    if ((kept?.texts[path] ?? null) !== unmatched) kept?.keep(path, unmatched);
-  }, [unmatched]);
+    if ((kept?.texts[path] ?? null) !== untaken) kept?.keep(path, untaken);
+  }, [untaken]);
   const [position, setPosition] = useState<'top' | 'bottom'>('bottom');
   const list = useCombobox({
     // Decide the side once, on opening: a growing list would otherwise flip.
@@ -84,14 +88,16 @@ export function SearchSelect<Item>({
       const { top = 0, bottom = 0 } = field.current?.getBoundingClientRect() ?? {};
       setPosition(window.innerHeight - bottom < TALLEST && top > TALLEST ? 'top' : 'bottom');
     },
-    onDropdownClose: () => {
+    onDropdownClose: (source) => {
       list.resetSelectedOption();
       setTyped(null);
+      // Escape
+      if (keepsText && source === 'keyboard') setUnmatched(null);
     },
   });
   const first = useFirstFound(list);
   const field = useRef<HTMLInputElement>(null);
-  useHoldBack(field, unmatched !== null);
+  useHoldBack(field, untaken !== null);
   // What is typed after a choice begins a new search.
   const name = value === null ? '' : nameOf(value);
   useEffect(() => {
@@ -114,6 +120,7 @@ export function SearchSelect<Item>({
   };
   const leave = () => {
     if (isCleared) return take(null);
+    if (keepsText && typed?.trim()) setUnmatched(typed);
     if (!takesHighlighted || !typed?.trim()) return list.closeDropdown();
     setUnmatched(typed);
     first.choose(() => list.closeDropdown());
@@ -129,7 +136,11 @@ export function SearchSelect<Item>({
           ref={field}
           value={typed ?? unmatched ?? name}
           error={
-            unmatched === null ? input.error : t('ui.unmatched', 'Introuvable : choisissez dans la liste')
+            unmatched === null
+              ? input.error
+              : keepsText
+                ? t('ui.notTaken', 'Choisissez dans la liste')
+                : t('ui.unmatched', 'Introuvable : choisissez dans la liste')
           }
           onChange={({ currentTarget: { value } }) => {
             setUnmatched(null);
@@ -139,6 +150,12 @@ export function SearchSelect<Item>({
           }}
           onFocus={(event) => {
             event.currentTarget.select();
+            if (keepsText && unmatched !== null) {
+              // Back in the field, one goes on with the search.
+              setTyped(unmatched);
+              first.ask(unmatched);
+              list.openDropdown();
+            }
             if (proposes && value === null) list.openDropdown();
           }}
           onClick={() => list.openDropdown()}
@@ -155,6 +172,7 @@ export function SearchSelect<Item>({
               onCreate={
                 onCreate &&
                 ((name) => {
+                  setUnmatched(null);
                   list.closeDropdown();
                   onCreate(name);
                 })
