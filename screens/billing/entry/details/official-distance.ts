@@ -26,7 +26,7 @@ export function useOfficialDistanceLines(
   pricing: Pricing | undefined,
   card: Patient | null | undefined,
 ) {
-  const { data: doctor, error: doctorError } = useAnswer('get-doctor', {});
+  const { data: doctor, isFetched } = useAnswer('get-doctor', {});
   const places = {
     cabinet: { locality: doctor?.localite, postalCode: doctor?.codePostal, country: doctor?.codePays },
     patient: { locality: card?.city, postalCode: card?.postal_code, country: card?.country },
@@ -75,7 +75,7 @@ export function useOfficialDistanceLines(
     wasFilled.current = false;
   }, [filled]);
 
-  const isAnswered = !!(data || error || (doctorError && !doctor));
+  const isAnswered = !!(data || error || (isFetched && !doctor));
   const isOfService = lookup.status === 'failed' && ['unavailable', 'overLimit'].includes(lookup.reason);
   return {
     /** The editor's `noteOf`. */
