@@ -22,6 +22,11 @@ test('a task is created, moved, commented and finished by keyboard, and comes ba
   await page.locator('button ::-p-text(Nouvelle tâche)').click();
   await page.waitForSelector('[role=dialog] input');
   await page.keyboard.type('Rappeler Mme Muller');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('muller');
+  await page.locator('button ::-p-text(Créer)').click();
+  await page.waitForSelector('::-p-text(Choisissez dans la liste)');
+  await page.keyboard.press('Escape');
   await page.locator('[role=dialog] button ::-p-text(Échéance)').click();
   await page.locator('::-p-aria(Un autre jour)').click();
   await page.keyboard.type('31/11');

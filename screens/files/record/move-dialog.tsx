@@ -34,6 +34,7 @@ export function MoveFileDialog({ file, onClose }: { file: PatientFile; onClose()
         <Text>{displayTitle(file) || file.name}</Text>
         <PatientPicker
           data-autofocus
+          keepsText
           label={t('files.newPatient', 'Patient')}
           value={patientId}
           onChange={setPatientId}

@@ -22,6 +22,8 @@ interface Props extends Omit<TextInputProps, 'value' | 'onChange'> {
   onChange(patientId: number | null): void;
   /** Searches for this name as soon as the field is there. */
   initialSearch?: string;
+  /** For a form that is saved later: a name from which nobody was chosen must not pass for the patient before. */
+  keepsText?: boolean;
   /** Offers to make a card of what was typed. */
   onCreate?(typed: string): void;
 }

@@ -32,6 +32,7 @@ export function TaskPatientField({
     <WindowDoctor value={doctor}>
       <PatientPicker
         key={doctor}
+        keepsText
         {...{ label, disabled }}
         value={value?.patientId ?? null}
         valueDoctor={value?.doctor}
