@@ -130,9 +130,10 @@ test('on a small screen, a growing text stands above the buttons of its form', a
   await page.setViewport({ width: 1366, height: 690 });
   await press('F3');
   await page.locator('[role=menuitem] ::-p-text(Kinésithérapie)').click();
-  const remarks = await page.waitForSelector('form:has([data-field=typeOrdonnance]) textarea');
-  await remarks!.focus();
-  await type('Un\nDeux\nTrois\nQuatre');
+  await focusIn('typeOrdonnance');
+  while (!(await page.$('form textarea:focus'))) await press('Tab');
+  await type('Un\nDeux\nTrois\nQuatre\nCinq\nSix');
+  const remarks = await page.$('form textarea:focus');
   const isInSight = (text: Element) =>
     text.getBoundingClientRect().bottom <=
     text.closest('form')!.querySelector('[data-form-buttons]')!.getBoundingClientRect().top;
