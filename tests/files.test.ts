@@ -186,6 +186,11 @@ test('an incoming document is filed by keyboard, and a lab result makes its pati
   await page.waitForSelector('input[aria-label="Rechercher le patient"]:focus');
   await page.keyboard.type('muller\n');
   await page.waitForSelector('[role=dialog] button[type=submit]:enabled');
+  // Another name that isn't chosen must not leave it with the first.
+  await page.keyboard.type('thill');
+  await click('[role=dialog] button[type=submit]');
+  await shows('Choisissez dans la liste', '[role=dialog]');
+  await page.keyboard.press('Escape');
   await page.keyboard.press('Tab');
   await page.keyboard.type('Courrier\n');
   await shows('621 000 001', '[role=dialog]');

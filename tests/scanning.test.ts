@@ -56,6 +56,13 @@ test('a scan survives an empty feeder and a jam, and its recognised text finds t
   loadScanner(1);
   await press('Ajouter des pages');
   await shows('Page 3');
+  // A name that was typed and not chosen isn't dropped without a word.
+  await page.focus('::-p-aria(Rechercher le patient)');
+  await page.keyboard.type('thill');
+  await click('[role=dialog] button:enabled ::-p-text(Enregistrer)');
+  await shows('Choisissez dans la liste', '[role=dialog]');
+  await page.focus('::-p-aria(Rechercher le patient)');
+  await page.keyboard.press('Escape');
   await click('[role=dialog] button:enabled ::-p-text(Enregistrer)');
   await page.waitForSelector('[role=dialog]', { hidden: true });
   await expect.poll(() => readdirSync(join(app.data, 'scanned-pages'))).toEqual([]);

@@ -34,7 +34,7 @@ export function loadInvoicedCodes(
       const day = line.dateOfService === dayOfMoment(created_at) ? '' : line.dateOfService;
       if (listed) {
         listed.quantity += quantityOf(line);
-        listed.day = listed.day && day && (listed.day > day ? listed.day : day);
+        listed.day = listed.day && day && [listed.day, day].sort()[1]!;
       } else if (code) codes.push({ code, quantity: quantityOf(line), day });
     }
   }

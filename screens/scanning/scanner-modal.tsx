@@ -12,7 +12,7 @@ import {
 } from '@mantine/core';
 import { IconScan, IconSettings, IconTextScan2 } from '@tabler/icons-react';
 import { useMutation } from '@tanstack/react-query';
-import { type ReactNode, use, useState } from 'react';
+import { type FormEvent, type ReactNode, use, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay } from '#shared/dates.ts';
 import { fullName, joined } from '#shared/documents/people.ts';
@@ -90,6 +90,7 @@ export function ScannerModal({ patientId, taskSave, onClose }: Props) {
   });
   const isReady = pageIds.length > 0 && !scan.isPending && !ocr.isRunning && taskSave?.canSave !== false;
   const submit = () => isReady && !save.isPending && save.mutate();
+  const formId = useId();
 
   return (
     <Dialog
@@ -127,7 +128,7 @@ export function ScannerModal({ patientId, taskSave, onClose }: Props) {
         <Stack w="22rem" gap="sm">
           {taskSave?.fields ?? (
             <ScanFields
-              {...{ form, isStandalone }}
+              {...{ formId, form, isStandalone }}
               onChange={(changes) => setForm((now) => ({ ...now, ...changes }))}
               onSubmit={submit}
             />
@@ -171,7 +172,11 @@ export function ScannerModal({ patientId, taskSave, onClose }: Props) {
             {ocr.label}
           </Button>
         )}
-        <Button disabled={!isReady} loading={save.isPending} onClick={submit}>
+        <Button
+          {...(taskSave ? { onClick: submit } : { type: 'submit', form: formId })}
+          disabled={!isReady}
+          loading={save.isPending}
+        >
           {taskSave?.saveLabel ?? t('historyColumn.save', 'Enregistrer')}
         </Button>
       </Group>
@@ -181,13 +186,14 @@ export function ScannerModal({ patientId, taskSave, onClose }: Props) {
 }
 
 interface FieldsProps {
+  formId: string;
   form: ScanForm;
   isStandalone: boolean;
   onChange(changes: Partial<ScanForm>): void;
   onSubmit(): void;
 }
 
-function ScanFields({ form, isStandalone, onChange, onSubmit }: FieldsProps) {
+function ScanFields({ formId, form, isStandalone, onChange, onSubmit }: FieldsProps) {
   const { t } = useTranslation();
   const { labels } = useFileLabels();
   const typed = (key: 'title' | 'description' | 'content') => ({
@@ -195,12 +201,19 @@ function ScanFields({ form, isStandalone, onChange, onSubmit }: FieldsProps) {
     onChange: ({ currentTarget }: { currentTarget: { value: string } }) =>
       onChange({ [key]: currentTarget.value }),
   });
+  const submit = (event: FormEvent) => {
+    // React events bubble from a dialog that a button here has opened.
+    if (event.target !== event.currentTarget) return;
+    event.preventDefault();
+    onSubmit();
+  };
   return (
-    <>
+    <Stack component="form" gap="sm" id={formId} onSubmit={submit}>
       {isStandalone && (
         <>
           <PatientPicker
             data-autofocus
+            keepsText
             label={t('notificationsPage.searchPatient', 'Rechercher le patient')}
             value={form.patientId}
             onChange={(patientId) => onChange({ patientId })}
@@ -214,7 +227,6 @@ function ScanFields({ form, isStandalone, onChange, onSubmit }: FieldsProps) {
         data-autofocus
         label={t('notificationsPage.fileTitle', 'Titre')}
         maxLength={1000}
-        onKeyDown={({ key }) => key === 'Enter' && onSubmit()}
         {...typed('title')}
       />
       <Group grow gap="sm" align="start">
@@ -247,6 +259,6 @@ function ScanFields({ form, isStandalone, onChange, onSubmit }: FieldsProps) {
           onChange={({ currentTarget }) => onChange({ markAsRead: currentTarget.checked })}
         />
       )}
-    </>
+    </Stack>
   );
 }

@@ -175,6 +175,7 @@ function InvoicePicker(props: {
         <Text c="dimmed">{message}</Text>
         <SearchSelect
           data-autofocus
+          keepsText
           label={t('dashboard.invoice', 'Facture')}
           value={invoice}
           onChange={setInvoice}

@@ -1,5 +1,5 @@
 import { Button, Checkbox, Group, Stack, Textarea, TextInput } from '@mantine/core';
-import type { FormEvent, KeyboardEvent } from 'react';
+import type { FormEvent, KeyboardEvent, SyntheticEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { PatientPicker } from '../../patients/search/patient-picker.tsx';
 import { Slots } from '../../shell/extensions.tsx';
@@ -18,18 +18,21 @@ export function FileNotePanel({ note, notice }: { note: FileNote; notice: Notice
   const { values, change } = note;
   useUnsaved(note.isChanged, note.isSaving);
   const isFiled = notice.patient_id !== null;
-  const submit = (event: FormEvent | KeyboardEvent) => {
-    // React events bubble from a dialog that a button here has opened.
-    if (!event.currentTarget.contains(event.target as Node)) return;
+  // React events bubble from a dialog that a button here has opened.
+  const isOwn = (event: SyntheticEvent) => event.currentTarget.contains(event.target as Node);
+  const submit = (event: FormEvent) => {
+    if (!isOwn(event)) return;
     event.preventDefault();
     note.save();
   };
+  const onKeyDown = (event: KeyboardEvent<HTMLFormElement>) => {
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || !isOwn(event)) return;
+    event.preventDefault();
+    event.currentTarget.requestSubmit();
+  };
   const named = (name: string) => ({ 'aria-label': name, placeholder: name });
   return (
-    <form
-      onSubmit={submit}
-      onKeyDown={(event) => event.key === 'Enter' && (event.ctrlKey || event.metaKey) && submit(event)}
-    >
+    <form onSubmit={submit} onKeyDown={onKeyDown}>
       <Stack gap="sm">
         <Group gap="xs" role="group" aria-label={t('notificationsPage.fileLabel', 'Type')}>
           {labels.map(({ id, name, icon, color }) => {
@@ -53,6 +56,7 @@ export function FileNotePanel({ note, notice }: { note: FileNote; notice: Notice
           <PatientPicker
             flex={1}
             data-autofocus={isFiled ? undefined : true}
+            keepsText
             {...named(t('notificationsPage.searchPatient', 'Rechercher le patient'))}
             value={values.patientId}
             onChange={(patientId) => change({ patientId: patientId ?? notice.patient_id })}
