@@ -139,6 +139,15 @@ test('on a small screen, the allergies and what is being typed stay in sight', a
   await page.keyboard.press('F8');
   await expect.poll(() => isSeen(allergies)).toBe(true);
 
+  // A click that comes back from another window finds them still there, although the text gets the focus first.
+  const isClicked = await page.$eval('textarea::-p-aria(Problèmes en cours)', (text) => {
+    const pinned = document.querySelector('[data-pinned]')!;
+    const { x, y, width, height } = pinned.getBoundingClientRect();
+    (text as HTMLElement).focus();
+    return pinned.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  });
+  expect(isClicked).toBe(true);
+
   // This layout gives fixed heights to the fields around the prescription.
   await page.setViewport({ width: 1366, height: 690 });
   takeLayout(layoutTemplates[2]!);
