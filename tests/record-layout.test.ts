@@ -85,6 +85,9 @@ test('the first record offers the templates, and its borders can be dragged', as
   await stored(() => storedLayout()?.columns[1]?.width).toBeGreaterThan(29);
   await drag('[data-layout-column="2"] [data-axis=y]', 0, 40);
   await stored(() => storedLayout()?.columns[2]?.items[0]?.height).toBeGreaterThan(28);
+  // The allergies lie above the handles.
+  await drag('[data-layout-column="2"] [data-axis=y]:nth-child(2)', 0, 40);
+  await stored(() => storedLayout()?.columns[2]?.items[2]?.height).toBeLessThan(24);
   const [, visit, fixed] = storedLayout()!.columns;
   expect(visit!.width + fixed!.width).toBeCloseTo(56);
   expect(fixed!.items.reduce((sum, { height }) => sum + height, 0)).toBeCloseTo(100);

@@ -57,7 +57,7 @@ export function ColumnResizeHandle({ layout, column }: Props) {
 export function BlockResizeHandles({ layout, column }: Props) {
   const { t } = useTranslation();
   const anchor = useRef<HTMLSpanElement>(null);
-  const [tops, setTops] = useState<number[]>([]);
+  const [tops, setTops] = useState<string[]>([]);
   const stored = layout.columns[column];
   const measure = () => measureBlocks(anchor.current?.parentElement, stored);
 
@@ -65,7 +65,7 @@ export function BlockResizeHandles({ layout, column }: Props) {
     const element = anchor.current?.parentElement;
     if (!element) return;
     const sizes = new ResizeObserver(() => {
-      const found = measureBlocks(element, stored).map(({ bottom }) => bottom);
+      const found = measureBlocks(element, stored).map(({ handle }) => handle);
       found.pop();
       setTops((before) => (before.join() === found.join() ? before : found));
     });
@@ -101,7 +101,7 @@ export function BlockResizeHandles({ layout, column }: Props) {
 function measureBlocks(
   element: HTMLElement | null | undefined,
   column: LayoutColumn | undefined,
-): (Measured & { index: number; bottom: number })[] {
+): (Measured & { index: number; handle: string })[] {
   if (!element || !column) return [];
   const origin = element.getBoundingClientRect().top - element.scrollTop;
   return [...element.querySelectorAll<HTMLElement>('[data-layout-items]')].flatMap((block) => {
@@ -111,10 +111,12 @@ function measureBlocks(
     const isGroup = block.querySelector('[data-layout-items]') !== null;
     if (block.querySelector(':scope > [data-fits-content]')) return [];
     if (!item || isGroup || height === 0 || (item.unit === '%' && flexShare(item) === 0)) return [];
+    // A pinned block would cover the handle on its upper border.
+    const lift = block.nextElementSibling?.matches('[data-pinned][data-joined]') ? 'var(--size)' : '0px';
     return {
       index,
       pixels: height,
-      bottom: bottomOf(block) - origin,
+      handle: `calc(${bottomOf(block) - origin}px - ${lift})`,
       size: { value: item.height, unit: item.unit },
     };
   });
