@@ -83,7 +83,8 @@ test.each(['no-preference', 'reduce'])(
   'a click elsewhere leaves a search field as Tab does, with “prefers-reduced-motion: %s”',
   async (value) => {
     await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value }]);
-    const clickBelow = () => page.mouse.click(10, 590);
+    await page.setViewport({ width: 800, height: 900 });
+    const clickBelow = () => page.mouse.click(10, 890);
     const type = async (text: string) => {
       await page.click('::-p-aria(Diagnostic)', { count: 3 });
       await page.keyboard.type(text);
