@@ -20,7 +20,7 @@ const people = Array.from({ length: 2000 }, (_, id) => ({
   cents: id * 7,
 }));
 
-const payers = ['Assurance Alpha', 'Commune de Mamer', 'Commune de Steinfort', 'École Zénith'];
+const payers = ['Assurance Alpha', 'Commune de Mamer', 'Commune de Steinfort', 'École Zénith', 'Mamer'];
 
 const useFound = (typed: string) =>
   useQuery({

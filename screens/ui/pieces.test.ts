@@ -214,6 +214,7 @@ test('a field that asks for the focus under a dialog gets it when the dialog clo
 
 test.for([
   ['zeni', 'École Zénith', 'submitted'],
+  ['mamer', 'Mamer', 'submitted'],
   // Two are called so: the first may be the wrong one.
   ['commune', 'Commune de Steinfort', ''],
   ['xyzzy', 'Commune de Steinfort', ''],
@@ -227,4 +228,11 @@ test.for([
   if (opened) return;
   await press('Escape', 'Enter');
   await expect.poll(state).toMatchObject({ payer, opened: 'submitted' });
+});
+
+test('typing the present choice’s name again and Enter keeps it', async () => {
+  await page.focus('::-p-aria([name="Destinataire"][role="combobox"])');
+  await page.keyboard.type('Commune de Steinfort');
+  await press('Enter', 'Enter');
+  await expect.poll(state).toMatchObject({ payer: 'Commune de Steinfort', opened: 'submitted' });
 });

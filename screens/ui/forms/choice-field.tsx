@@ -13,15 +13,21 @@ interface Props extends Omit<SelectProps, 'data' | 'value' | 'onChange'> {
 }
 
 const isMatch = ({ label }: ComboboxItem, typed: string) => fold(label).includes(fold(typed.trim()));
+const isWhole = ({ label }: ComboboxItem, typed: string) => fold(label) === fold(typed.trim());
 
+/** A name that is typed in full comes first: longer ones may hold it too. */
 const matchesIn = (options: readonly ComboboxParsedItem[], typed: string) =>
-  options.flatMap((option): ComboboxParsedItem[] =>
-    'group' in option
-      ? [{ ...option, items: option.items.filter((item) => isMatch(item, typed)) }]
-      : isMatch(option, typed)
-        ? [option]
-        : [],
-  );
+  options
+    .flatMap((option): ComboboxParsedItem[] =>
+      'group' in option
+        ? [{ ...option, items: option.items.filter((item) => isMatch(item, typed)) }]
+        : isMatch(option, typed)
+          ? [option]
+          : [],
+    )
+    .sort((one, other) => Number(isNamed(other, typed)) - Number(isNamed(one, typed)));
+
+const isNamed = (option: ComboboxParsedItem, typed: string) => !('group' in option) && isWhole(option, typed);
 
 /**
  * A choice from a short list that can't be cleared. Typing a few letters chooses, with Enter or by leaving the field.
@@ -34,16 +40,21 @@ export function ChoiceField({ data, value, onChoose, asksIfSeveral = false, ...s
   const [typed, setTyped] = useState(name);
   const [isLeft, setLeft] = useState(false);
   const [isByArrow, setByArrow] = useState(false);
+  const [isByHand, setByHand] = useState(false);
+  const isTyping = useRef(false);
   const field = useRef<HTMLInputElement>(null);
   useHoldBack(field, isLeft);
 
   const isOther = typed.trim() !== '' && typed !== name;
   const found = options.filter((option) => isMatch(option, typed)).length;
-  const isMeant = isOther && (asksIfSeveral ? found === 1 : found > 0);
+  const whole = options.filter((option) => isWhole(option, typed)).length;
+  const isMeant = isOther && (asksIfSeveral ? (whole || found) === 1 : found > 0);
   const show = (text: string) => {
     setTyped(text);
     setLeft(false);
     setByArrow(false);
+    setByHand(isTyping.current);
+    isTyping.current = false;
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Escape') show(name);
@@ -60,7 +71,11 @@ export function ChoiceField({ data, value, onChoose, asksIfSeveral = false, ...s
       // Otherwise there would be no first option yet.
       comboboxProps={{ keepMounted: true }}
       data={data}
-      filter={({ options, search }) => matchesIn(options, search)}
+      // Whoever types the present choice's name again gets no whole list, of which Enter would take the first.
+      filter={({ options, search }) => matchesIn(options, isByHand ? typed : search)}
+      onChangeCapture={() => {
+        isTyping.current = true;
+      }}
       onFocus={(event) => event.currentTarget.select()}
       {...select}
       ref={field}
