@@ -33,6 +33,12 @@ test('a task is created, moved, commented and finished by keyboard, and comes ba
   await page.locator('button ::-p-text(Créer)').click();
   await page.waitForSelector('::-p-text(Cette date n’existe pas)');
   await page.keyboard.type('24/12/2099');
+  // A click into another field goes on there.
+  await page.click('[role=dialog] textarea', { delay: 50 });
+  await page.waitForSelector('[role=dialog] ::-p-text(À faire pour)');
+  await wait(50);
+  await page.keyboard.type('Le soir');
+  expect(await page.$eval('[role=dialog] textarea', (field) => field.value)).toBe('Le soir');
   await page.locator('button ::-p-text(Créer)').click();
 
   // The new task is open beside the board.

@@ -29,6 +29,8 @@ interface Props {
 export function WhenPicker({ target, presets, value, defaultTime, clearLabel, onChange, repeat }: Props) {
   const { t } = useTranslation();
   const [isOpen, setIsOpen] = useState(false);
+  /** Closed by a click into something else, which keeps the focus. */
+  const [isLeft, setIsLeft] = useState(false);
   const now = new Date();
   const take = (at: string | null) => {
     setIsOpen(false);
@@ -37,19 +39,29 @@ export function WhenPicker({ target, presets, value, defaultTime, clearLabel, on
   const [opener, setOpener] = useState<HTMLElement | null>(null);
   const [dropdown, setDropdown] = useState<HTMLElement | null>(null);
   const freeTime = useRef<FreeTimeHandle>(null);
+  const open = () => {
+    setIsLeft(false);
+    setIsOpen(true);
+  };
+  const close = () => {
+    setIsLeft(document.activeElement !== document.body);
+    setIsOpen(false);
+  };
   /** Closes it with what was typed. Returns false, and stays open, if that is no time to come. */
   const leave = (): boolean => {
     const wrong = dropdown?.querySelector<HTMLElement>('[aria-invalid=true]');
     wrong?.focus();
     if (wrong || freeTime.current?.takeTyped() === false) return false;
-    setIsOpen(false);
+    close();
     return true;
   };
   // The click, not the press before it: the field has taken its text by then.
   useClickOutside(
     (event) => {
-      const isSubmit = (event.target as Element).closest('[type=submit]');
-      if (!leave() && isSubmit) event.preventDefault();
+      const clicked = event.target as Element;
+      // It would cover the question whether to give up what was typed.
+      if (clicked.closest('.mantine-Modal-close, [data-form-buttons] [type=button]')) return close();
+      if (!leave() && clicked.closest('[type=submit]')) event.preventDefault();
     },
     ['click'],
     [opener, dropdown],
@@ -63,11 +75,11 @@ export function WhenPicker({ target, presets, value, defaultTime, clearLabel, on
       closeOnClickOutside={false}
       position="bottom-start"
       trapFocus
-      returnFocus
+      returnFocus={!isLeft}
       width="21rem"
     >
       <Popover.Target>
-        <span ref={setOpener}>{target(() => (isOpen ? leave() : setIsOpen(true)))}</span>
+        <span ref={setOpener}>{target(() => (isOpen ? leave() : open()))}</span>
       </Popover.Target>
       <Popover.Dropdown ref={setDropdown}>
         <Stack gap="xs" onKeyDown={(event) => moveFocus(event, 'button[data-preset]')}>
