@@ -56,8 +56,9 @@ test('a scan survives an empty feeder and a jam, and its recognised text finds t
   loadScanner(1);
   await press('Ajouter des pages');
   await shows('Page 3');
-  // A name that was typed and not chosen isn't dropped without a word.
+  // Enter doesn't save while the patient is still missing, and a name that wasn't chosen isn't dropped without a word.
   await page.focus('::-p-aria(Rechercher le patient)');
+  await page.keyboard.press('Enter');
   await page.keyboard.type('thill');
   await click('[role=dialog] button:enabled ::-p-text(Enregistrer)');
   await shows('Choisissez dans la liste', '[role=dialog]');

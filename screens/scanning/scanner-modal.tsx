@@ -12,7 +12,7 @@ import {
 } from '@mantine/core';
 import { IconScan, IconSettings, IconTextScan2 } from '@tabler/icons-react';
 import { useMutation } from '@tanstack/react-query';
-import { type FormEvent, type ReactNode, use, useId, useState } from 'react';
+import { type FormEvent, type KeyboardEvent, type ReactNode, use, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay } from '#shared/dates.ts';
 import { fullName, joined } from '#shared/documents/people.ts';
@@ -207,8 +207,14 @@ function ScanFields({ formId, form, isStandalone, onChange, onSubmit }: FieldsPr
     event.preventDefault();
     onSubmit();
   };
+  // Whoever hasn't chosen a patient yet, or is about to type the title, isn't done.
+  const keepOpen = (event: KeyboardEvent) => {
+    const { currentTarget, key, target } = event;
+    const isOther = target instanceof HTMLInputElement && target.name !== 'title';
+    if (key === 'Enter' && isOther && currentTarget.contains(target)) event.preventDefault();
+  };
   return (
-    <Stack component="form" gap="sm" id={formId} onSubmit={submit}>
+    <Stack component="form" gap="sm" id={formId} onSubmit={submit} onKeyDown={keepOpen}>
       {isStandalone && (
         <>
           <PatientPicker
@@ -225,6 +231,7 @@ function ScanFields({ formId, form, isStandalone, onChange, onSubmit }: FieldsPr
       )}
       <TextInput
         data-autofocus
+        name="title"
         label={t('notificationsPage.fileTitle', 'Titre')}
         maxLength={1000}
         {...typed('title')}
