@@ -8,6 +8,7 @@ import type { Analysis } from '#shared/reference/entries.ts';
 import { useSlice } from '../../data/observable.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { ReadFailure } from '../../record/page/read-failure.tsx';
+import { closesOnLeaving } from '../../ui/forms/search-select.tsx';
 import { useHoldBack } from '../../ui/pages/hold-back.ts';
 import { useComposer } from '../composer/store.ts';
 import classes from './lines.module.css';
@@ -92,9 +93,6 @@ export function AnalysesComposer({ patientId }: { patientId: number }) {
   );
 }
 
-/** A click elsewhere would close the list first, and its highlight would be gone. The property is missing in the type. */
-const closesByLeaving = { closeOnClickOutside: false };
-
 /**
  * Only an analysis of the list can be added: the form prints its code. Enter takes the highlighted one, which is surely the
  * typed one, and so does leaving the field, except after Escape. Any other text stays, and holds back a form around it.
@@ -156,7 +154,7 @@ function NewAnalysisCombobox({
         shadow="md"
         keepMounted={false}
         preventPositionChangeWhenVisible={false}
-        {...closesByLeaving}
+        {...closesOnLeaving}
         onOptionSubmit={(index) => add(options[Number(index)])}
       >
         <Combobox.Target withExpandedAttribute>

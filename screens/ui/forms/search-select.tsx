@@ -48,10 +48,10 @@ interface Props<Item> extends Search<Item>, Omit<TextInputProps, 'value' | 'onCh
 const TALLEST = 300;
 
 /**
- * Leaving the field closes the list. A click elsewhere would close it sooner, and forget the typed text before `leave`
- * reads it. The property is missing in the type of `Combobox`, which passes it on.
+ * For a `Combobox` whose list closes when its field is left. A click elsewhere would close it sooner, and what was typed
+ * or highlighted would be gone by then. The property is missing in the type of `Combobox`, which passes it on.
  */
-const closesOnLeaving = { closeOnClickOutside: false };
+export const closesOnLeaving = { closeOnClickOutside: false };
 
 /** A combobox over a search: the arrow keys move, Enter chooses, and Escape changes nothing. */
 export function SearchSelect<Item>({
