@@ -206,6 +206,8 @@ test('an incoming document is filed by keyboard, and a lab result makes its pati
   await page.waitForSelector('[role=grid][aria-rowcount="2"]');
 
   await page.locator('tr:has(button[aria-label="Créer le patient"])').click({ offset: { x: 60, y: 10 } });
+  await page.waitForSelector('input[aria-label="Rechercher le patient"]:focus');
+  await page.keyboard.type('reding');
   await click('[role=dialog] button[aria-label="Créer le patient"]');
   const card = '[role=dialog] form:has(input[value="Zoé"])';
   // A colleague is quicker.
@@ -220,6 +222,8 @@ test('an incoming document is filed by keyboard, and a lab result makes its pati
   await click(`${card} button[type=submit]`);
   await shows('Quelqu’un vient de classer ce document');
   expect(db.value`SELECT patient_id FROM files WHERE name = 'result.xml'`).toBe(1);
+  // The name that was typed to find her holds nothing back any more.
+  expect(await page.$('::-p-text(Choisissez dans la liste)')).toBeNull();
 });
 
 test('a stamp is cropped, saved without its white, and a new label is made', async () => {

@@ -71,6 +71,8 @@ function LoadedPreview({ notice, file, isGone, startView, filing, onClose }: Loa
     setView({ ...view, badge: 'OCR', isText: true });
   };
   const importance = useImportance(notice);
+  /** Each new card begins the fields anew: a name that was typed to find its patient has served. */
+  const [newCards, setNewCards] = useState(0);
   const { patient_id: patientId } = notice;
   return (
     <StoredPreview
@@ -94,12 +96,15 @@ function LoadedPreview({ notice, file, isGone, startView, filing, onClose }: Loa
             <PreviewButton
               icon={IconUserPlus}
               label={t('notificationsPage.addPatient', 'Créer le patient')}
-              onClick={() => filing.createPatient(notice)}
+              onClick={() => {
+                setNewCards(newCards + 1);
+                filing.createPatient(notice);
+              }}
             />
           )}
         </>
       }
-      footer={<FileNotePanel note={note} notice={notice} />}
+      footer={<FileNotePanel key={newCards} note={note} notice={notice} />}
     >
       {view.isText && (
         <RecognizedText
