@@ -33,6 +33,9 @@ const useFound = (typed: string) =>
     retry: false,
   });
 
+/** For somebody whose card a colleague has. */
+const later = (choose: () => void) => new Promise((done) => setTimeout(done, 300)).then(choose);
+
 function Pieces() {
   const [person, setPerson] = useState<(typeof people)[0] | null>(null);
   const [diagnosis, setDiagnosis] = useState<(typeof people)[0] | null>(null);
@@ -50,7 +53,9 @@ function Pieces() {
       <SearchSelect
         label="Patient"
         value={person}
-        onChange={setPerson}
+        onChange={(chosen) =>
+          chosen?.name.startsWith('Schmit') ? later(() => setPerson(chosen)) : setPerson(chosen)
+        }
         useFound={useFound}
         keyOf={({ id }) => id}
         nameOf={({ name }) => name}

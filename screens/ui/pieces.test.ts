@@ -79,6 +79,20 @@ test('leaving a diagnosis takes its first match, and a text without one holds it
   expect(await page.$eval(':focus', (input) => (input as HTMLInputElement).value)).toBe('rhume');
 });
 
+test('a form waits for a choice that takes a moment, and isn’t sent with the one before', async () => {
+  await page.focus('::-p-aria(Patient)');
+  await page.keyboard.type('mul');
+  await press('Enter');
+  await expect.poll(state).toMatchObject({ person: 'Muller 1' });
+  await page.keyboard.type('schm');
+  await page.waitForSelector('[data-combobox-selected]::-p-text(Schmit)');
+  await press('Enter', 'Enter');
+  expect(await state()).toMatchObject({ person: 'Muller 1', opened: '' });
+  await expect.poll(state).toMatchObject({ person: 'Schmit 4', opened: '' });
+  await press('Enter');
+  await expect.poll(state).toMatchObject({ opened: 'submitted' });
+});
+
 test.each(['no-preference', 'reduce'])(
   'a click elsewhere leaves a search field as Tab does, with “prefers-reduced-motion: %s”',
   async (value) => {

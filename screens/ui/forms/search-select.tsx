@@ -39,7 +39,8 @@ interface Props<Item> extends Search<Item>, Omit<TextInputProps, 'value' | 'onCh
   takesHighlighted?: boolean;
   /** A text from which nothing was chosen stays, and holds its form back. Escape drops it. Otherwise leaving does. */
   keepsText?: boolean;
-  onChange(item: NoInfer<Item> | null): void;
+  /** The form is held back until a promise that it returns has settled. */
+  onChange(item: NoInfer<Item> | null): unknown;
   /** For a field that is narrower than its results. */
   listWidth?: string;
 }
@@ -97,7 +98,8 @@ export function SearchSelect<Item>({
   });
   const first = useFirstFound(list);
   const field = useRef<HTMLInputElement>(null);
-  useHoldBack(field, untaken !== null);
+  const [isTaking, setTaking] = useState(false);
+  useHoldBack(field, untaken !== null || isTaking);
   // What is typed after a choice begins a new search.
   const name = value === null ? '' : nameOf(value);
   useEffect(() => {
@@ -116,7 +118,10 @@ export function SearchSelect<Item>({
   const take = (item: Item | null) => {
     setUnmatched(null);
     list.closeDropdown();
-    onChange(item);
+    const answer = onChange(item);
+    if (!(answer instanceof Promise)) return;
+    setTaking(true);
+    void answer.finally(() => setTaking(false));
   };
   const leave = () => {
     if (isCleared) return take(null);
