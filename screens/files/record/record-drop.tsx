@@ -18,9 +18,10 @@ import { notifyWarning } from '../../data/notifications.ts';
 import { WindowDoctor } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
 import { usePatient } from '../../patients/current-patient.ts';
+import { isDialogOpen } from '../../ui/pages/awaited-page.ts';
 import classes from './record.module.css';
 import { dismissUpload, type Upload, useUploads } from './uploads.ts';
-import { isDialogOpen, useAddFiles } from './use-add-files.tsx';
+import { useAddFiles } from './use-add-files.tsx';
 
 /** Takes the files that are dropped anywhere on a record, and shows the progress of the patient's uploads. */
 export function RecordDrop({ patientId }: { patientId: number }) {

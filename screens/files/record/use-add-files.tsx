@@ -4,10 +4,9 @@ import { useTranslation } from 'react-i18next';
 import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
+import { isDialogOpen } from '../../ui/pages/awaited-page.ts';
 import { RecordPreview } from './record-preview.tsx';
 import { uploadFiles } from './uploads.ts';
-
-export const isDialogOpen = (): boolean => document.querySelector('[aria-modal=true]') !== null;
 
 /** `add` stores files with the patient. `preview` then shows the first one, unless the user has gone on working. */
 export function useAddFiles(patientId: number) {
