@@ -20,6 +20,8 @@ interface Props {
   isRequired: boolean;
   problem: string | undefined;
   isTooLong: boolean;
+  /** What is marked here doesn't hold the form back. */
+  mayStay: boolean;
 }
 
 /** Stands for any value that isn't an option. */
@@ -31,7 +33,7 @@ export function Control(props: Props) {
   const [isTypingOther, setTypingOther] = useState(false);
   /** "1-" is no fault while "1-2" is typed. */
   const [isTyping, setTyping] = useState(false);
-  const { field, path, otherValue, change, isDisabled, isRequired, problem, isTooLong } = props;
+  const { field, path, otherValue, change, isDisabled, isRequired, problem, isTooLong, mayStay } = props;
   const { name, type, placeholder, options = [], other, clean = (typed) => typed } = field;
   const say = (label: Option['label']) => (typeof label === 'string' ? label : t(label.key, label.french));
   const itemOf = ({ value, label }: Option) => ({ value, label: say(label) });
@@ -42,7 +44,7 @@ export function Control(props: Props) {
     ...common,
     required: isRequired && !isDisabled,
     error: problem ?? (isTooLong && t('recordForms.tooLong', 'Trop long pour la page')),
-    'data-too-long': isTooLong || undefined,
+    'data-may-stay': mayStay || undefined,
   };
   switch (type) {
     case 'flag':

@@ -83,7 +83,7 @@ function DocumentForm({ form, page, context, props }: Props) {
     if (draft.isWithCns) setPreviewing(true);
   }, [draft.isWithCns]);
   const [attempts, setAttempts] = useState(0);
-  const problems = problemsOf(form, state);
+  const problems = problemsOf(form, state, draft.stored);
   // Measuring and drawing the page follows the key, in a long form after a pause, so that the key paints at once.
   const [settled] = useDebouncedValue(row, form.fields.length > LONG_FORM ? PREVIEW_DELAY : 0);
   const tooLong = useMemo(() => (form.fields.length && page.tooLong?.(settled)) || [], [form, page, settled]);
@@ -111,10 +111,10 @@ function DocumentForm({ form, page, context, props }: Props) {
   // In an effect, because the Enter that submits may also have committed a date.
   useEffect(() => {
     if (!attempts) return;
-    const [first] = problems;
+    const first = problems.find(({ mayStay }) => !mayStay);
     const wrong = first
       ? `[data-field="${first.field}"]`
-      : '[data-field][aria-invalid=true]:not([data-too-long])';
+      : '[data-field][aria-invalid=true]:not([data-may-stay])';
     const input = fields.current?.querySelector<HTMLElement>(wrong);
     if (first || input) input?.focus();
     else setPreviewing(true);

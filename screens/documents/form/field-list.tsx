@@ -45,7 +45,9 @@ export function FieldList({ fields, ...props }: Props & { fields: readonly Field
             </Cell>
           );
         }
-        const problem = problems.find((each) => each.field === path + name && each.message)?.message;
+        const found = problems.find((each) => each.field === path + name && each.message);
+        const problem = found?.message;
+        const isTooLong = !problem && tooLong.includes(path + sentAs);
         const other = type === 'diagnosis' ? 'codeDiagnostic' : field.after;
         return (
           <ControlCell
@@ -57,7 +59,8 @@ export function FieldList({ fields, ...props }: Props & { fields: readonly Field
             isDisabled={!isActive(field, state)}
             isRequired={!!(field.isRequired || field.requiredIf?.(state))}
             problem={problem && say(problem)}
-            isTooLong={!problem && tooLong.includes(path + sentAs)}
+            isTooLong={isTooLong}
+            mayStay={isTooLong || !!found?.mayStay}
           />
         );
       })}

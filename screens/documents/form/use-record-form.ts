@@ -221,6 +221,8 @@ export function useRecordForm(
   const written: Written = { patientId, body, sendId: draft.sendId, keep, sendEdit };
   return {
     state,
+    /** The values of the document that is edited. */
+    stored: isUpdate ? present : undefined,
     /** The row as it will be stored. */
     row: printed,
     written,

@@ -77,23 +77,24 @@ export function activeState(form: Pick<FormDef, 'fields'>, state: FormState): Fo
   return active;
 }
 
-/** What keeps the form from being printed, besides empty required fields. */
-export function problemsOf(form: FormDef, typed: FormState): Problem[] {
+/** What keeps the form from being printed, besides empty required fields. `stored` are the values of an edited document. */
+export function problemsOf(form: FormDef, typed: FormState, stored?: FormState): Problem[] {
   const state = activeState(form, typed);
   return [
     ...misformatted(form.fields, state),
-    ...endsTooEarly(form.fields, state),
+    ...endsTooEarly(form.fields, state, stored),
     ...(form.problems?.(state) ?? []),
   ];
 }
 
-const endsTooEarly = (fields: readonly Field[], state: FormState): Problem[] =>
-  fields.flatMap(({ name, after = '', isEnd }) => {
+const endsTooEarly = (fields: readonly Field[], state: FormState, stored?: FormState): Problem[] =>
+  fields.flatMap(({ name, after = '', isEnd, isRequired }) => {
     const [start, end] = [String(state[after]), String(state[name])];
     // A stored text may be no day.
-    return isEnd && isDay(start) && isDay(end) && end < start
-      ? [{ field: name, message: { text: endBeforeStart } }]
-      : [];
+    if (!isEnd || !isDay(start) || !isDay(end) || end >= start) return [];
+    // An old document can be edited elsewhere, unless it certifies this very period.
+    const mayStay = !isRequired && stored?.[after] === start && stored[name] === end;
+    return [{ field: name, message: { text: endBeforeStart }, mayStay }];
   });
 
 const misformatted = (fields: readonly Field[], state: FormState, path = ''): Problem[] =>

@@ -155,4 +155,6 @@ export interface Problem {
   message?: Message;
   /** Names it in the line that lists what is missing. */
   summary?: Message;
+  /** It is marked, but keeps nothing from being printed. */
+  mayStay?: boolean;
 }

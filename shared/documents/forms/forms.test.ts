@@ -153,6 +153,24 @@ test.each<[DocumentKind, FormState, tooEarly: string[]]>([
   expect(early.map(({ field }) => field)).toEqual(tooEarly);
 });
 
+test.each<[DocumentKind, stored: FormState, changes: FormState, mayStay: boolean]>([
+  ['kine', { createdAt: '2026-03-04', dateExpiration: '2026-03-03' }, { nombre: '8' }, true],
+  ['kine', { createdAt: '2026-03-04', dateExpiration: '2026-03-03' }, { createdAt: '2026-03-05' }, false],
+  ['pai', { validiteDebut: '2026-09-01', validiteFin: '2025-07-15' }, { maladie: 'Asthme' }, true],
+  [
+    'certTravail',
+    { dateDebutIncap: '2026-03-04', dateFinIncap: '2026-03-01' },
+    { casParticulier: true },
+    false,
+  ],
+])('%s that was stored with %j is edited with %j', async (kind, changes, edit, mayStay) => {
+  const { form, state: stored } = await open(kind, changes);
+  const early = problemsOf(form, { ...stored, ...edit }, stored).filter(
+    ({ message }) => message?.text === endBeforeStart,
+  );
+  expect(early).toMatchObject([{ mayStay }]);
+});
+
 test('a wrong digit in the parent’s number is named, and refuses nothing', async () => {
   const { form, state } = await open('certFamiliales', { parentPatientMatricule: '1985 07 14 12345' });
   const field = form.fields.find(({ name }) => name === 'parentPatientMatricule')!;
