@@ -205,10 +205,11 @@ test('a search and a record go on without a colleague whose computer sleeps, unl
     settled.push(name);
     return answer;
   };
-  const [person, program, record] = [
+  const [person, program, record, slow] = [
     ask('person', 'search-practice-patients', { q: 'muller' }),
     ask('program', 'search-practice-patients', { q: 'muller', waitsForAll: true }),
     ask('record', 'get-colleagues-fixed-data', { patientId: 1 }),
+    ask('slow', 'get-colleagues-fixed-data', { patientId: 1, waitsForAll: true }),
   ];
   const withoutHim = {
     failed: expect.arrayContaining([{ doctor: colleague, code: 'server_unreachable' }]),
@@ -223,6 +224,7 @@ test('a search and a record go on without a colleague whose computer sleeps, unl
   expect(settled).toEqual(['person', 'record']);
   sleeping.close().closeAllConnections();
   expect(await program).toMatchObject(withoutHim);
+  await slow;
 });
 
 test('a colleague is away or there as his present address answers, whatever the former one does later', async () => {

@@ -120,9 +120,15 @@ export const aggregateOperations = {
   'get-colleagues-fixed-data': operation('desktop', {
     needs: 'delegated',
     reads: ['fixedData', 'patients'],
-    input: byPatient,
-    run: ({ patientId }, call) =>
-      askColleagues(call, patientId, fixedDataByMatricule, { patienceMs: PATIENCE_MS }),
+    input: {
+      ...byPatient,
+      /** For what is shown later: somebody slow may still answer. */
+      waitsForAll: field.flag.optional(),
+    },
+    run: ({ patientId, waitsForAll }, call) =>
+      askColleagues(call, patientId, fixedDataByMatricule, {
+        patienceMs: waitsForAll ? undefined : PATIENCE_MS,
+      }),
   }),
 };
 

@@ -10,8 +10,17 @@ import {
 import { useAnswer } from '../../data/operations.ts';
 import { useRecordData } from './record.ts';
 
-export const useColleaguesFixedData = (patientId: number) =>
-  useAnswer('get-colleagues-fixed-data', { patientId });
+/** Whoever is slow is named first, and what he notes is added once he answers. */
+export function useColleaguesFixedData(patientId: number) {
+  const inTime = useAnswer('get-colleagues-fixed-data', { patientId });
+  const isPartial = !!inTime.data?.failed.length;
+  const whole = useAnswer(
+    'get-colleagues-fixed-data',
+    { patientId, waitsForAll: true },
+    { enabled: isPartial },
+  );
+  return isPartial && whole.data ? whole : inTime;
+}
 
 /** What one colleague holds for one fixed-data type. */
 export interface ColleagueGroup extends Origin {
