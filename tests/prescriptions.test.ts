@@ -180,7 +180,12 @@ test('a prescription waits for an expiry that can be read and follows its issue'
     await expiry.click({ count: 3 });
     await page.keyboard.type(typed!);
     await page.click('[role=dialog] [data-demo=print]', { delay: 50 });
-    await page.waitForSelector(`[role=dialog] ::-p-text(${fault})`);
+    const told = await page.waitForSelector(`[role=dialog] ::-p-text(${fault})`);
+    const isCovered = await told!.evaluate((line) => {
+      const { x, bottom } = line.getBoundingClientRect();
+      return document.elementFromPoint(x + 9, bottom - 3) !== line;
+    });
+    expect(isCovered).toBe(false);
     await page.waitForSelector('[role=dialog] [data-demo=print]:disabled');
   }
   expect(count('medications_list')).toBe(stored);
