@@ -189,7 +189,12 @@ test('an incoming document is filed by keyboard, and a lab result makes its pati
   // Another name that isn't chosen must not leave it with the first.
   await page.keyboard.type('thill');
   await click('[role=dialog] button[type=submit]');
-  await shows('Choisissez dans la liste', '[role=dialog]');
+  const told = await shows('Choisissez dans la liste', '[role=dialog]');
+  const isCovered = await told!.evaluate((line) => {
+    const { x, bottom } = line.getBoundingClientRect();
+    return document.elementFromPoint(x + 9, bottom - 3) !== line;
+  });
+  expect(isCovered).toBe(false);
   await page.keyboard.press('Escape');
   await page.keyboard.press('Tab');
   await page.keyboard.type('Courrier\n');

@@ -52,9 +52,11 @@ export function FileNotePanel({ note, notice }: { note: FileNote; notice: Notice
             );
           })}
         </Group>
-        <Group gap="sm" wrap="nowrap">
+        {/* The margin is for the line of an error. */}
+        <Group gap="sm" wrap="nowrap" mb="sm">
           <PatientPicker
             flex={1}
+            listWidth="22rem"
             data-autofocus={isFiled ? undefined : true}
             keepsText
             {...named(t('notificationsPage.searchPatient', 'Rechercher le patient'))}

@@ -24,6 +24,8 @@ interface Props extends Omit<TextInputProps, 'value' | 'onChange'> {
   initialSearch?: string;
   /** For a form that is saved later: a name from which nobody was chosen must not pass for the patient before. */
   keepsText?: boolean;
+  /** For a field that is narrower than a patient's line. */
+  listWidth?: string;
   /** Offers to make a card of what was typed. */
   onCreate?(typed: string): void;
 }
