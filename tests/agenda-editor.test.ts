@@ -168,9 +168,9 @@ test('an edit saves another patient, refuses a reversed end, and cancelling asks
   await open(570);
   await page.keyboard.type('thill');
   await click('Enregistrer');
-  await page.waitForSelector('[data-missing="Choisissez un patient"]');
   await focusOn('[name=patient]');
-  await page.keyboard.type('thill');
+  // His name is still there, and is searched for again.
+  await page.waitForSelector('[data-combobox-selected] ::-p-text(Thill)');
   await press('Enter');
   await chosen('Thill Jos');
   await page.focus('[data-field=status]');

@@ -56,6 +56,7 @@ export function SimplePatientSelector(props: Props) {
         proposes={proposed.length > 0}
         // A click on "Enregistrer" must not book the patient whose name was just typed over.
         clearsOverwritten
+        keepsText
         useFound={(typed) => {
           const found = useOptions(typed);
           return typed ? found : { data: proposed, error: null };

@@ -104,6 +104,8 @@ export function SearchSelect<Item>({
   const name = value === null ? '' : nameOf(value);
   useEffect(() => {
     if (name && document.activeElement === field.current) field.current?.select();
+    // What was typed has become an item.
+    if (name && onCreate) setUnmatched(null);
   }, [name]);
   useEffect(() => {
     if (!initialSearch) return;
@@ -124,9 +126,9 @@ export function SearchSelect<Item>({
     void answer.finally(() => setTaking(false));
   };
   const leave = () => {
-    if (isCleared) return take(null);
+    if (isCleared) take(null);
     if (keepsText && typed?.trim()) setUnmatched(typed);
-    if (!takesHighlighted || !typed?.trim()) return list.closeDropdown();
+    if (isCleared || !takesHighlighted || !typed?.trim()) return list.closeDropdown();
     setUnmatched(typed);
     first.choose(() => list.closeDropdown());
   };
