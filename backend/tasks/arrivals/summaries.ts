@@ -50,9 +50,9 @@ const READ_BY = 'lab-summaries-read-by';
 export function forgetUnreadable(db: Database): void {
   if (readSetting(db, READ_BY) === version) return;
   db.transaction(() => {
-    db.run`UPDATE tasks SET lab_summary = NULL
+    const { changes } = db.run`UPDATE tasks SET lab_summary = NULL
       WHERE lab_summary LIKE '%"unreadable":true%' AND lab_summary NOT LIKE '%"xmlFileId":null%'`;
-    storeSetting(db, READ_BY, version);
+    if (changes) storeSetting(db, READ_BY, version);
   });
 }
 
