@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { createWriteStream, rmSync } from 'node:fs';
+import { createWriteStream, rmSync, type WriteStream } from 'node:fs';
 import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { freeBytesAt } from '../core/files/free-space.ts';
@@ -35,18 +35,25 @@ export async function download(
       yield chunk;
     }
   }
+  let target: WriteStream | undefined;
   try {
     if (answer.statusCode !== 200)
       throw new UpdateError('download', `the file host answers ${answer.statusCode} for ${release.file}`);
-    await pipeline(answer, checked, createWriteStream(file, { mode: 0o600 }), { signal });
+    target = createWriteStream(file, { mode: 0o600 });
+    await pipeline(answer, checked, target, { signal });
     if (received !== release.size) throw wrongSize(release);
     if (hash.digest('hex') !== release.sha512.toLowerCase())
       throw new UpdateError('checksum', `${release.file} is not the published file`);
   } catch (error) {
     answer.destroy();
+    await closed(target);
     rmSync(file, { force: true });
     throw error;
   }
 }
+
+/** A file that is removed while it is still being opened comes back. */
+const closed = (stream: WriteStream | undefined) =>
+  stream && !stream.closed && new Promise((done) => stream.once('close', done));
 
 const wrongSize = ({ file }: Release) => new UpdateError('size', `${file} does not have its published size`);
