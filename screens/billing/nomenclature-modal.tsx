@@ -35,6 +35,10 @@ export function NomenclatureModal({ onClose }: { onClose(): void }) {
         'nomenclature.explanation',
         'La CNS publie la nomenclature avec ses coefficients. Enregistrez-la depuis un tableur au format « CSV UTF-8 », avec les colonnes code, libelle, coefficient et nomenclature : 90 pour les médecins, 92 les dentistes, 50 les kinésithérapeutes, 39 les diététiciens, 30 les infirmiers, 31 les sages-femmes, 13 les orthophonistes, 53 les psychothérapeutes, 60 les analyses de laboratoire. Au-dessus, il faut deux lignes de deux cellules : version et 2027 ; valable_depuis et 01/01/2027.',
       )}
+      warning={t(
+        'nomenclature.warning',
+        'Ses tarifs remplacent les anciens tout de suite, quelle que soit la date de la visite. Facturez donc d’abord les visites d’avant sa date.',
+      )}
       accept=".csv,text/csv"
       rules={rules}
       load={async (file) => ask('load-nomenclature', { text: await file.text() })}

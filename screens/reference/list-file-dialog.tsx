@@ -1,4 +1,4 @@
-import { Button, FileButton, Group, Stack, Table, Text } from '@mantine/core';
+import { Alert, Button, FileButton, Group, Stack, Table, Text } from '@mantine/core';
 import { useMutation } from '@tanstack/react-query';
 import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -18,6 +18,8 @@ interface Problem<Rule extends string> {
 interface Props<Rule extends string> {
   title: string;
   explanation: string;
+  /** What loading the list changes at once. */
+  warning?: string;
   /** The files that the picker offers; all if not given. */
   accept?: string;
   load(file: File): Promise<{ problems: readonly Problem<Rule>[] }>;
@@ -28,7 +30,7 @@ interface Props<Rule extends string> {
 
 /** Loads an official list from a file. A file with mistakes changes nothing, and they are listed. */
 export function ListFileDialog<Rule extends string>(props: Props<Rule>) {
-  const { title, explanation, accept, load, rules, onClose } = props;
+  const { title, explanation, warning, accept, load, rules, onClose } = props;
   const { t } = useTranslation();
   const forgetFile = useRef<() => void>(null);
   const loading = useMutation({
@@ -45,6 +47,7 @@ export function ListFileDialog<Rule extends string>(props: Props<Rule>) {
     <Dialog onClose={onClose} size="form" title={title}>
       <Stack>
         <Text>{explanation}</Text>
+        {warning && <Alert color="yellow">{warning}</Alert>}
         {loading.error && <Failed error={loading.error} />}
         {loading.data && <Problems problems={loading.data.problems} rules={rules} />}
         <Group justify="end">
