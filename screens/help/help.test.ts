@@ -1,4 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { Text } from '../data/text.ts';
+import translations from './articles/translations.json' with { type: 'json' };
 import { fitsMode, visibleHelpSections } from './documents.ts';
 import { searchHelp } from './search.ts';
 
@@ -23,7 +25,7 @@ const search = (query: string) =>
     ...rest,
   }));
 
-test('a search finds titles before texts, without accents, and needs every word', () => {
+test('a search finds titles before texts, without accents, and needs every word that matters', () => {
   expect(search('RETROUVER')[0]).toMatchObject({ matchedField: 'title', stepIndex: 0, score: 1600 });
   expect(search('retrouver facture')[0]).toMatchObject({ article: 'invoice-history/find' });
   expect(search('retrouver girafe')).toEqual([]);
@@ -39,11 +41,20 @@ test('a text that is found opens at its step', () => {
 });
 
 test.each([
-  ['annuler', 'calendar/book'],
-  ['imprimante', 'settings/find'],
-  ['mot de passe', 'settings/find'],
-])('the everyday words "%s" lead to %s', (words, article) => {
-  expect(search(words).map((found) => found.article)).toContain(article);
+  ['fr', 'mot de passe oublié', 'settings/find'],
+  ['fr', 'Où est l’imprimante ?', 'settings/find'],
+  ['fr', 'résultats de laboratoire', 'incoming/sort'],
+  ['fr', 'rappel de paiement', 'invoice-history/find'],
+  ['fr', 'comment annuler un rendez-vous', 'calendar/book'],
+  ['de', 'Krankenschein', 'patient/prescribe'],
+  ['de', 'wo ist der Drucker', 'settings/find'],
+  ['en', 'sick note', 'patient/prescribe'],
+  ['lb', 'Passwuert vergiess', 'settings/find'],
+])('the question (%s) "%s" leads to %s first', (language, question, article) => {
+  const translate = ({ key, french }: Text) =>
+    (translations as Record<string, Record<string, string>>)[key]?.[language] ?? french;
+  const [first] = searchHelp(question, translate, language);
+  expect(`${first?.section.slug}/${first?.subsection.slug}`).toBe(article);
 });
 
 test('a typo still finds the article, but three letters are no typo', () => {

@@ -1,5 +1,5 @@
 import { allowedMistakes, countMistakes } from '#shared/spelling/near-words.ts';
-import { fold, searchWords } from '#shared/text.ts';
+import { fold } from '#shared/text.ts';
 import type { Text } from '../data/text.ts';
 import { sections } from './articles/sections.ts';
 import { articleLinks, type HelpSection, type HelpSubsection } from './model.ts';
@@ -41,18 +41,32 @@ const SHORTEST_FUZZY_TERM = 4;
 const POINTS_PER_MISTAKE = 100;
 const SNIPPET_LENGTH = 140;
 
+/** What only makes a question of a search, in all four languages: "wo ist der Drucker" asks for the printer. */
+const questionWords = new Set(
+  `comment ou que quoi quel quelle quels quelles qui pourquoi quand est ce cela ca sont le la les un une des de du
+  je j on il elle nous vous mon ma mes notre nos votre vos peut peux puis pouvons dois doit faut faire fait veux
+  voudrais trouve voir d l n s c m t qu a au aux en dans pour avec par sur et y ne pas plus se me si
+  wie wo was wer wann warum wieso welche welcher welches ist sind der die das den dem ein eine einen einem einer
+  ich man wir kann konnen muss soll mochte mein meine meinen meiner unser unsere zu zum zur im in am an auf fur mit
+  von vom und es nicht mehr
+  how do does did i we you to the an where what when why which who is are can should want need my our your of with and
+  it not
+  wei wou wat wien firwat wann ass sinn d e eng engem enger dei dat dem ech mir kennen mai mein meng eis fir mat vun
+  vum um op net mei`.split(/\s+/),
+);
+
 const indexes = new Map<string, Entry[]>();
 
 /**
- * Finds the articles that hold every word of the query, the best first. Only if there is none, typing mistakes are
- * forgiven.
+ * Finds the articles that hold every word that was asked for, the best first. Only if there is none, typing mistakes
+ * are forgiven.
  */
 export function searchHelp(
   query: string,
   translate: (text: Text) => string,
   language: string,
 ): HelpSearchResult[] {
-  const terms = searchWords(query);
+  const terms = termsOf(query);
   if (!terms.length) return [];
   const entries = indexes.get(language) ?? buildIndex(translate);
   indexes.set(language, entries);
@@ -60,6 +74,14 @@ export function searchHelp(
   if (found.length || terms.some((term) => term.length < SHORTEST_FUZZY_TERM)) return found;
   return rank(entries, terms, scoreFuzzy);
 }
+
+function termsOf(query: string): string[] {
+  const words = wordsOf(fold(query));
+  const asked = words.filter((word) => !questionWords.has(word));
+  return asked.length ? asked : words;
+}
+
+const wordsOf = (folded: string): string[] => folded.match(/[\p{L}\p{N}]+/gu) ?? [];
 
 function buildIndex(translate: (text: Text) => string): Entry[] {
   return sections.flatMap((section) =>
@@ -73,7 +95,7 @@ function buildIndex(translate: (text: Text) => string): Entry[] {
         const raw = text ? withoutLinks(translate(text)) : '';
         if (!raw) return [];
         const folded = fold(raw);
-        const words = folded.match(/[\p{L}\p{N}]+/gu) ?? [];
+        const words = wordsOf(folded);
         const common = { startBonus: 0, positionCap: Infinity, stepIndex: 0 };
         return [{ field, weight, raw, folded, words, ...common, ...rest }];
       };

@@ -13,7 +13,7 @@ export const billingSections: readonly HelpSection[] = [
         title: text('help.docs.invoice.new-invoice', 'Facturer une visite'),
         words: text(
           'help.docs.invoice.new-invoice.words',
-          'tarif, code, acte, payer, paiement direct, CNS, mémoire honoraires, argent, tiers payant, remboursement, devis',
+          'tarif, code, acte, payer, paiement direct, CNS, mémoire honoraires, argent, tiers payant, remboursement, devis, paiement par carte, payer en espèces, visite à domicile, majoration, kilomètres, encaisser, encaissement, facturer, faire une facture',
         ),
         steps: [
           {
@@ -59,7 +59,7 @@ export const billingSections: readonly HelpSection[] = [
         title: text('help.docs.invoice-history.find', 'Retrouver une facture'),
         words: text(
           'help.docs.invoice-history.find.words',
-          'annuler, supprimer, corriger, rappel, impayé, réimprimer, copie, duplicata, modifier, effacer, virement',
+          'annuler, supprimer, corriger, rappel, impayé, réimprimer, copie, duplicata, modifier, effacer, virement, rappel de paiement, impayées, mise en demeure, facture perdue, remboursée, déjà payée, renvoyer, recherche, en double, pas payé',
         ),
         lead: text(
           'help.docs.invoice-history.find.lead',
@@ -101,7 +101,7 @@ export const billingSections: readonly HelpSection[] = [
         title: text('help.docs.dashboard.read', 'Suivre les paiements'),
         words: text(
           'help.docs.dashboard.read.words',
-          'caisse, espèces, statistiques, revenu, comptabilité, bilan',
+          'caisse, espèces, statistiques, revenu, comptabilité, bilan, chiffre d’affaires, impôts, honoraires du mois, total, clôture, total du jour, journée, recettes, combien, exporter',
         ),
         steps: [
           {

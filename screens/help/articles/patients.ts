@@ -19,7 +19,7 @@ export const patientsSections: readonly HelpSection[] = [
         title: text('help.docs.patient-search.find', 'Trouver un patient'),
         words: text(
           'help.docs.patient-search.find.words',
-          'nom, numéro, téléphone, ouvrir, fiche, dossier, recherche, client',
+          'nom, numéro, téléphone, ouvrir, fiche, dossier, recherche, client, changer, modifier, déménagement, nouvelle adresse, matricule, ancien patient, chercher',
         ),
         lead: text(
           'help.docs.patient-search.find.lead',
@@ -60,7 +60,7 @@ export const patientsSections: readonly HelpSection[] = [
         title: text('help.docs.patient-search.add-new', 'Ajouter un patient'),
         words: text(
           'help.docs.patient-search.add-new.words',
-          'créer, inscrire, nouveau, enfant, famille, adresse, doublon',
+          'créer, inscrire, nouveau, enfant, famille, adresse, doublon, inscription, nouvelle fiche, bébé, fusionner deux fiches, créer un patient',
         ),
         lead: text(
           'help.docs.patient-search.add-new.lead',
@@ -127,7 +127,7 @@ export const patientsSections: readonly HelpSection[] = [
         title: text('help.docs.patient.consultation', 'Noter une consultation'),
         words: text(
           'help.docs.patient.consultation.words',
-          'diagnostic, examen, tension, poids, allergie, sauvegarder, enregistrer, texte',
+          'diagnostic, examen, tension, poids, allergie, sauvegarder, enregistrer, texte, modèle de texte, note, taille, dicter, antécédent',
         ),
         lead: text(
           'help.docs.patient.consultation.lead',
@@ -163,7 +163,10 @@ export const patientsSections: readonly HelpSection[] = [
       {
         slug: 'history',
         title: text('help.docs.patient.history', 'Retrouver une visite passée'),
-        words: text('help.docs.patient.history.words', 'ancien, historique, antécédents, date'),
+        words: text(
+          'help.docs.patient.history.words',
+          'ancien, historique, antécédents, date, anciennes consultations, précédente, dernière visite, passé',
+        ),
         steps: [
           {
             page: '/patients/patient-search',
@@ -186,7 +189,7 @@ export const patientsSections: readonly HelpSection[] = [
         title: text('help.docs.patient.prescribe', 'Écrire une ordonnance'),
         words: text(
           'help.docs.patient.prescribe.words',
-          'médicament, traitement, imprimer, analyse, prise de sang, laboratoire, certificat, maladie, arrêt de travail, pharmacie, vaccin',
+          'médicament, traitement, imprimer, analyse, prise de sang, laboratoire, certificat, maladie, arrêt de travail, pharmacie, vaccin, incapacité de travail, certificat médical, malade, renouveler, renouvellement, lettre de transfert, spécialiste, radio, kiné, posologie, vaccination, congé de maladie, ajouter un médicament',
         ),
         steps: [
           {
@@ -202,7 +205,10 @@ export const patientsSections: readonly HelpSection[] = [
               },
               {
                 to: 'main [aria-keyshortcuts="Control+P"]',
-                label: text('help.docs.patient.prescribe.2', 'Ctrl + P imprime et enregistre.'),
+                label: text(
+                  'help.docs.patient.prescribe.2',
+                  'Ctrl + P montre l’ordonnance, et Entrée l’imprime.',
+                ),
               },
               {
                 to: 'main [aria-keyshortcuts=F3]',
@@ -227,7 +233,11 @@ export const patientsSections: readonly HelpSection[] = [
         title: text('help.docs.incoming.sort', 'Classer un document reçu'),
         words: text(
           'help.docs.incoming.sort.words',
-          'lettre, courrier, scanner, fichier, pdf, résultat, laboratoire, radio',
+          'lettre, courrier, scanner, fichier, pdf, résultat, laboratoire, radio, résultats d’analyse, bilan sanguin, rapport, compte rendu, hôpital, numériser, labo, prise de sang, spécialiste',
+        ),
+        lead: text(
+          'help.docs.incoming.sort.lead',
+          'Si « Documents reçus » manque dans votre menu, vous les trouvez parmi les [tâches](tasks/board).',
         ),
         steps: [
           {

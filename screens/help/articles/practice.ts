@@ -13,7 +13,7 @@ export const practiceSections: readonly HelpSection[] = [
         title: text('help.docs.calendar.book', 'Donner un rendez-vous'),
         words: text(
           'help.docs.calendar.book.words',
-          'annuler, déplacer, reporter, rendez-vous, congé, vacances, absence, horaire, salle d’attente, urgence',
+          'annuler, déplacer, reporter, rendez-vous, congé, vacances, absence, horaire, salle d’attente, urgence, rendez-vous manqué, absent, créneau, changer l’heure, rdv, vacances du docteur, médecin absent, fixer, prendre rendez-vous, bloquer une matinée, fermer',
         ),
         steps: [
           {
@@ -93,7 +93,7 @@ export const practiceSections: readonly HelpSection[] = [
         title: text('help.docs.correspondence.mail', 'Lire et écrire des e-mails'),
         words: text(
           'help.docs.correspondence.mail.words',
-          'courriel, message, envoyer, pièce jointe, adresse',
+          'courriel, message, envoyer, pièce jointe, adresse, email, mail, transférer, répondre, écrire au patient, boîte, envoyer une facture, document',
         ),
         lead: text('help.docs.correspondence.mail.lead', 'Un e-mail d’un patient porte le nom de sa fiche.'),
         steps: [
@@ -123,7 +123,10 @@ export const practiceSections: readonly HelpSection[] = [
       {
         slug: 'ask',
         title: text('help.docs.assistance.ask', 'Demander de l’aide'),
-        words: text('help.docs.assistance.ask.words', 'problème, erreur, question, panne, contact'),
+        words: text(
+          'help.docs.assistance.ask.words',
+          'problème, erreur, question, panne, contact, appeler, téléphoner, aide, support, bug, ne marche pas',
+        ),
         lead: text(
           'help.docs.assistance.ask.lead',
           'La messagerie des médecins relie aussi le cabinet à l’assistance.',

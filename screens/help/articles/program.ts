@@ -19,9 +19,12 @@ export const programSections: readonly HelpSection[] = [
         title: text('help.docs.settings.find', 'Trouver un réglage'),
         words: text(
           'help.docs.settings.find.words',
-          'imprimante, mot de passe, utilisateur, langue, sauvegarde, signature, logo, en-tête, tampon, IBAN, restaurer',
+          'imprimante, mot de passe, utilisateur, langue, sauvegarde, signature, logo, en-tête, tampon, IBAN, restaurer, mot de passe oublié, changer de mot de passe, imprimer, papier, ajouter une secrétaire, collaborateur, droits, sauvegarde des données, copie de sécurité, logo sur les documents, régler, configurer, collaboratrice, l’imprimante ne marche pas, réinitialiser',
         ),
-        lead: text('help.docs.settings.find.lead', 'Chaque choix est enregistré tout de suite.'),
+        lead: text(
+          'help.docs.settings.find.lead',
+          'Un choix est enregistré tout de suite, sauf où la page a un bouton « Enregistrer ».',
+        ),
         steps: [
           {
             page: '/misc',
@@ -42,7 +45,10 @@ export const programSections: readonly HelpSection[] = [
       {
         slug: 'spelling',
         title: text('help.docs.settings.spelling', 'Corriger l’orthographe'),
-        words: text('help.docs.settings.spelling.words', 'faute, dictionnaire, correcteur, souligné'),
+        words: text(
+          'help.docs.settings.spelling.words',
+          'faute, dictionnaire, correcteur, souligné, orthographique, correction, rouge',
+        ),
         lead: text(
           'help.docs.settings.spelling.lead',
           'Vuzo connaît aussi les médicaments et les mots que vous lui apprenez.',
@@ -105,7 +111,7 @@ export const programSections: readonly HelpSection[] = [
         title: text('help.docs.settings.workstations', 'Connecter un autre poste'),
         words: text(
           'help.docs.settings.workstations.words',
-          'ordinateur, réseau, serveur, installer, secrétariat',
+          'ordinateur, réseau, serveur, installer, secrétariat, deuxième ordinateur, relier, poste de travail, portable',
         ),
         lead: text(
           'help.docs.settings.workstations.lead',
@@ -205,7 +211,10 @@ export const programSections: readonly HelpSection[] = [
       {
         slug: 'start',
         title: text('help.docs.everywhere.start', 'S’y retrouver'),
-        words: text('help.docs.everywhere.start.words', 'raccourci, clavier, touche, souris, menu, retour'),
+        words: text(
+          'help.docs.everywhere.start.words',
+          'raccourci, clavier, touche, souris, menu, retour, changer de compte, se déconnecter, quitter, changer d’utilisateur, se servir du clavier',
+        ),
         steps: [
           {
             page: '/patients/patient-search',
