@@ -195,7 +195,10 @@ test('an incoming document is filed by keyboard, and a lab result makes its pati
     return document.elementFromPoint(x + 9, bottom - 3) !== line;
   });
   expect(isCovered).toBe(false);
+  // Nor may a payment begin for the first.
+  await page.waitForSelector('[role=dialog] button[title="Facturer WTS11"]:disabled');
   await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog] button[title="Facturer WTS11"]:enabled');
   await page.keyboard.press('Tab');
   await page.keyboard.type('Courrier\n');
   await shows('621 000 001', '[role=dialog]');

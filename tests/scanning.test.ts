@@ -117,6 +117,14 @@ test('the export offers Word its texts only, and refuses to save a cover alone',
   await click('[role=menuitem] ::-p-text(Export dossier)');
   await click('label ::-p-text(Word)');
   await shows('PDF uniquement');
+  // While another name stands there, nobody's record leaves.
+  await page.focus('::-p-aria(Sélectionner un patient)');
+  await page.keyboard.type('thill');
+  await page.waitForSelector('button:disabled ::-p-text(Exporter le dossier)');
+  await press('Tout sélectionner');
+  await shows('Choisissez dans la liste');
+  await page.focus('::-p-aria(Sélectionner un patient)');
+  await page.keyboard.press('Escape');
   await press('Tout désélectionner');
   await click('[role=group] label ::-p-text(Lettre)');
   await press('Exporter le dossier');

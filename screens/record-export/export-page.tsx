@@ -1,5 +1,5 @@
 import { Alert, Button, Group, Text } from '@mantine/core';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useSearchParams } from 'react-router';
 import { dossierSectionKeys } from '#shared/files/dossier.ts';
@@ -50,16 +50,26 @@ function PatientChoice() {
   const { t } = useTranslation();
   const [query, setQuery] = useSearchParams();
   const asked = Number(query.get('patientId'));
-  const patientId = Number.isInteger(asked) && asked > 0 ? asked : null;
-  const patient = usePatient(patientId).data;
+  const linkedId = Number.isInteger(asked) && asked > 0 ? asked : null;
+  // On a busy computer, the address follows the choice only after the next click.
+  const [patientId, setPatientId] = useState(linkedId);
+  useEffect(() => setPatientId(linkedId), [linkedId]);
+  const [isOpen, setOpen] = useState(false);
+  const patient = usePatient(isOpen ? null : patientId).data;
   return (
     <>
       <Section title={t('dossier.patient', 'Patient')}>
         <PatientPicker
           aria-label={t('dossier.choosePatient', 'Sélectionner un patient')}
           autoFocus={patientId === null}
+          keepsText
           value={patientId}
-          onChange={(id) => id && setQuery({ patientId: String(id) }, { replace: true })}
+          onChange={(id) => {
+            if (!id) return;
+            setPatientId(id);
+            setQuery({ patientId: String(id) }, { replace: true });
+          }}
+          onOpen={setOpen}
         />
         <Text c="dimmed">
           {patient
@@ -67,26 +77,30 @@ function PatientChoice() {
             : t('dossier.noPatient', 'Aucun patient sélectionné.')}
         </Text>
       </Section>
-      {patientId !== null && <LoadedChoices key={patientId} patientId={patientId} />}
+      {patientId !== null && <LoadedChoices key={patientId} {...{ patientId, isOpen }} />}
     </>
   );
 }
 
-function LoadedChoices({ patientId }: { patientId: number }) {
+interface ChosenPatient {
+  patientId: number;
+  /** Another name stands in the field. */
+  isOpen: boolean;
+}
+
+function LoadedChoices(patient: ChosenPatient) {
   return (
-    <Answered by={useAnswer('get-patient-aggregate-fixed-data', { patientId })}>
-      {(types) => <Choices patientId={patientId} types={types} />}
+    <Answered by={useAnswer('get-patient-aggregate-fixed-data', { patientId: patient.patientId })}>
+      {(types) => <Choices {...patient} types={types} />}
     </Answered>
   );
 }
 
 function Choices({
   patientId,
+  isOpen,
   types,
-}: {
-  patientId: number;
-  types: AnswerOf<'get-patient-aggregate-fixed-data'>;
-}) {
+}: ChosenPatient & { types: AnswerOf<'get-patient-aggregate-fixed-data'> }) {
   const { t } = useTranslation();
   const [format, setFormat] = useState<'pdf' | 'docx'>('pdf');
   const [unticked, setUnticked] = useState<string[]>([]);
@@ -149,7 +163,7 @@ function Choices({
         ))}
       </Section>
       <MainAction>
-        <Button disabled={!chosen.length} loading={exporting.isPending} onClick={start}>
+        <Button disabled={isOpen || !chosen.length} loading={exporting.isPending} onClick={start}>
           {t('dossier.export', 'Exporter le dossier')}
         </Button>
       </MainAction>

@@ -196,6 +196,7 @@ interface FieldsProps {
 function ScanFields({ formId, form, isStandalone, onChange, onSubmit }: FieldsProps) {
   const { t } = useTranslation();
   const { labels } = useFileLabels();
+  const [isPatientOpen, setPatientOpen] = useState(false);
   const typed = (key: 'title' | 'description' | 'content') => ({
     value: form[key],
     onChange: ({ currentTarget }: { currentTarget: { value: string } }) =>
@@ -223,9 +224,13 @@ function ScanFields({ formId, form, isStandalone, onChange, onSubmit }: FieldsPr
             label={t('notificationsPage.searchPatient', 'Rechercher le patient')}
             value={form.patientId}
             onChange={(patientId) => onChange({ patientId })}
+            onOpen={setPatientOpen}
           />
           <Group gap="sm">
-            <Slots point={incomingDocumentActions} props={{ patientId: form.patientId }} />
+            <Slots
+              point={incomingDocumentActions}
+              props={{ patientId: isPatientOpen ? null : form.patientId }}
+            />
           </Group>
         </>
       )}

@@ -1,5 +1,5 @@
 import { Button, Checkbox, Group, Stack, Textarea, TextInput } from '@mantine/core';
-import type { FormEvent, KeyboardEvent, SyntheticEvent } from 'react';
+import { type FormEvent, type KeyboardEvent, type SyntheticEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { PatientPicker } from '../../patients/search/patient-picker.tsx';
 import { Slots } from '../../shell/extensions.tsx';
@@ -17,6 +17,7 @@ export function FileNotePanel({ note, notice }: { note: FileNote; notice: Notice
   const { labels } = useFileLabels();
   const { values, change } = note;
   useUnsaved(note.isChanged, note.isSaving);
+  const [isPatientOpen, setPatientOpen] = useState(false);
   const isFiled = notice.patient_id !== null;
   // React events bubble from a dialog that a button here has opened.
   const isOwn = (event: SyntheticEvent) => event.currentTarget.contains(event.target as Node);
@@ -62,6 +63,7 @@ export function FileNotePanel({ note, notice }: { note: FileNote; notice: Notice
             {...named(t('notificationsPage.searchPatient', 'Rechercher le patient'))}
             value={values.patientId}
             onChange={(patientId) => change({ patientId: patientId ?? notice.patient_id })}
+            onOpen={setPatientOpen}
           />
           <TextInput
             flex={1}
@@ -74,7 +76,10 @@ export function FileNotePanel({ note, notice }: { note: FileNote; notice: Notice
             value={values.title}
             onChange={({ currentTarget }) => change({ title: currentTarget.value })}
           />
-          <Slots point={incomingDocumentActions} props={{ patientId: values.patientId }} />
+          <Slots
+            point={incomingDocumentActions}
+            props={{ patientId: isPatientOpen ? null : values.patientId }}
+          />
         </Group>
         <Group gap="md" wrap="nowrap">
           <Textarea

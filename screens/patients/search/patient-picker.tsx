@@ -24,6 +24,8 @@ interface Props extends Omit<TextInputProps, 'value' | 'onChange'> {
   initialSearch?: string;
   /** For a form that is saved later: a name from which nobody was chosen must not pass for the patient before. */
   keepsText?: boolean;
+  /** Tells whether nobody is chosen yet for what was typed. */
+  onOpen?(isOpen: boolean): void;
   /** For a field that is narrower than a patient's line. */
   listWidth?: string;
   /** Offers to make a card of what was typed. */

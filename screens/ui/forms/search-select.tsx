@@ -41,6 +41,11 @@ interface Props<Item> extends Search<Item>, Omit<TextInputProps, 'value' | 'onCh
   keepsText?: boolean;
   /** The form is held back until a promise that it returns has settled. */
   onChange(item: NoInfer<Item> | null): unknown;
+  /**
+   * Tells whether the choice is open, because another text stands in the field or a choice takes a moment. Buttons
+   * beside the field must not act for the choice from before.
+   */
+  onOpen?(isOpen: boolean): void;
   /** For a field that is narrower than its results. */
   listWidth?: string;
 }
@@ -71,6 +76,7 @@ export function SearchSelect<Item>({
   clearsOverwritten = false,
   takesHighlighted = false,
   keepsText = false,
+  onOpen,
   ...input
 }: Props<Item>) {
   const { t } = useTranslation();
@@ -99,7 +105,9 @@ export function SearchSelect<Item>({
   const first = useFirstFound(list);
   const field = useRef<HTMLInputElement>(null);
   const [isTaking, setTaking] = useState(false);
-  useHoldBack(field, untaken !== null || isTaking);
+  const isOpen = untaken !== null || isTaking;
+  useHoldBack(field, isOpen);
+  useEffect(() => onOpen?.(isOpen), [isOpen]);
   // What is typed after a choice begins a new search.
   const name = value === null ? '' : nameOf(value);
   useEffect(() => {
