@@ -19,7 +19,7 @@ export function parseIcsEvents(text: string, from: Date, to: Date): IcsEvent[] {
   // A feed may hold several calendars. Each is read by itself, because it defines its own time zones.
   const events = repairFeed(text)
     .split(/^(?=BEGIN:VCALENDAR)/m)
-    .flatMap((calendar) => new ICAL.Component(ICAL.parse(calendar)).getAllSubcomponents('vevent'));
+    .flatMap((calendar) => new ICAL.Component(ICAL.parse(untilEnd(calendar))).getAllSubcomponents('vevent'));
   const replaced = new Set(
     events.flatMap((event) =>
       orNone(() => instantsOf(event, 'recurrence-id').map((start) => `${uidOf(event)} ${start}`)),
@@ -65,6 +65,9 @@ function repairFeed(text: string): string {
     .join('\r\n');
 }
 
+/** The parser refuses a calendar with a line after its end. */
+const untilEnd = (calendar: string): string => calendar.replace(/^END:VCALENDAR$.*/ms, 'END:VCALENDAR');
+
 /** Repairs what agendas often write: parameters without a value, small letters, and dates that don't say that they are. */
 function repairLine(line: string): string {
   const [, name, written, value] = line.match(/^([\w-]+)((?:;(?:"[^"]*"|[^";:])*)*):(.*)$/s) ?? [];
@@ -72,7 +75,12 @@ function repairLine(line: string): string {
   const parameters = written!.match(/;(?:"[^"]*"|[^";])*/g)?.filter((each) => /^;[\w-]+=/.test(each)) ?? [];
   const head = name.toUpperCase() + parameters.join('');
   if (!/^(BEGIN|END|DTSTART|DTEND|EXDATE|RDATE|RECURRENCE-ID)$/i.test(name)) return `${head}:${value}`;
-  const plain = value!.trim().toUpperCase();
+  const plain = value!
+    .toUpperCase()
+    .split(',')
+    .flatMap((each) => each.trim() || [])
+    .join();
+  if (!plain) throw new Error('A date without a value');
   return /^\d{8}(,\d{8})*$/.test(plain) ? `${name};VALUE=DATE:${plain}` : `${head}:${plain}`;
 }
 

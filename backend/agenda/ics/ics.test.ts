@@ -40,6 +40,9 @@ test.each([
   ['a parameter without a value', 'DTSTART;ODD:20250331T100000Z', ['10:00']],
   ['small letters and blanks', 'dtstart: 20250331t100000z ', ['10:00']],
   ['an unreadable duration', 'DTSTART:20250331T100000Z|DURATION:long', ['10:00']],
+  ['exceptions without a date', `${weekly}|EXDATE:|EXDATE;TZID=Europe/Luxembourg:`, ['07:00']],
+  ['one exception without a date', `${weekly}|${zoned('EXDATE', '0331T0900')},`, []],
+  ['a line after the end', `${weekly}|END:VEVENT|END:VCALENDAR|X-SENT:today`, ['07:00']],
   ['a second calendar', `END:VEVENT|END:VCALENDAR|BEGIN:VCALENDAR|BEGIN:VEVENT|${weekly}`, ['07:00']],
 ])('%s', (_, lines, starts) => {
   const text = `BEGIN:VCALENDAR|BEGIN:VEVENT|${lines}|END:VEVENT|END:VCALENDAR`.replaceAll('|', '\r\n');
