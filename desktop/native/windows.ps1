@@ -233,13 +233,17 @@ function Send-ToPrinter($wanted) {
     $picture = [IO.MemoryStream]::new()
     $target = [IO.WindowsRuntimeStreamExtensions]::AsRandomAccessStream($picture)
     $options = [Windows.Data.Pdf.PdfPageRenderOptions,Windows.Data.Pdf,ContentType=WindowsRuntime]::new()
-    $options.DestinationWidth = [uint32]($page.Size.Width / 96 * 300)
+    # In hundredths of an inch, as the sheet counts. A page larger than the paper is shrunk to it, none is enlarged.
+    $width, $height = ($page.Size.Width / 0.96), ($page.Size.Height / 0.96)
+    $scale = [Math]::Min($sheet.PageBounds.Width / $width, $sheet.PageBounds.Height / $height)
+    if ($scale -gt 0.99) { $scale = 1 } # the same size, but for rounding
+    $options.DestinationWidth = [uint32]($width * $scale * 3)
     Wait-For ($page.RenderToStreamAsync($target, $options))
     $picture.Position = 0
     $drawn = [Drawing.Image]::FromStream($picture)
     # True to size from the paper's edge: a drawing counts in hundredths of an inch from the printable area.
     $edge = $sheet.PageSettings
-    $place = [Drawing.RectangleF]::new(-$edge.HardMarginX, -$edge.HardMarginY, $page.Size.Width / 0.96, $page.Size.Height / 0.96)
+    $place = [Drawing.RectangleF]::new(-$edge.HardMarginX, -$edge.HardMarginY, $width * $scale, $height * $scale)
     $sheet.Graphics.DrawImage($drawn, $place)
     $drawn.Dispose()
     $state.page++
