@@ -13,6 +13,10 @@ import { served, startServer, startWorkstation } from './practice.ts';
 
 const jos = { matricule: '1962110754321', surname: 'Thill', firstName: 'Jos', birthDate: '19621107' };
 const record = new SharedRecord([{ ...jos, sex: 'M' }]);
+const png = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
 let standIn: StandIn;
 let server: Application;
 let workstation: Application;
@@ -62,6 +66,20 @@ test('from a client, a doctor finds a patient by keyboard, writes a document and
   await content.waitForSelector('::-p-text(merci de revoir ce patient)');
   await page.locator('section ::-p-text(Thill Jos · 07/11/1962)').wait();
   expect(record.documents).toHaveLength(1);
+
+  // Others store plain texts and photos.
+  const [letter] = record.documents;
+  const written = letter!.bytes;
+  for (const [mimeType, bytes, seen] of [
+    ['text/plain', Buffer.from('Genou gauche, repos.'), '::-p-text(Genou gauche, repos.)'],
+    ['image/png', png, 'img'],
+  ] as const) {
+    Object.assign(letter!, { mimeType, bytes });
+    await page.locator('section [aria-label=Fermer]').click();
+    await page.locator('main td ::-p-text(Lettre au cardiologue)').click();
+    await page.waitForSelector(`[data-document-preview] ${seen}`);
+  }
+  Object.assign(letter!, { mimeType: 'text/xml', bytes: written });
 });
 
 test('at the server, an old summary is an alert until it is sent again, and a letter is replaced', async () => {

@@ -2,7 +2,7 @@ import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { z } from 'zod';
 import { normalizeCdaEntries } from '#shared/esante/cda/write.ts';
-import { fileNameFor } from '#shared/files/file-types.ts';
+import { extensionOfMediaType, fileNameFor } from '#shared/files/file-types.ts';
 import { filled, listOf, oneOf, record as recordOf, shortText } from '../core/calls/fields.ts';
 import { operation } from '../core/operation.ts';
 import { desktop } from '../core/processes/desktop.ts';
@@ -147,9 +147,5 @@ function isPdfA1(pdf: Buffer): boolean {
   );
 }
 
-const extensions: Record<string, string> = {
-  'application/pdf': 'pdf',
-  'text/plain': 'txt',
-  'text/xml': 'xml',
-};
-const extensionOf = (mimeType: string) => extensions[mimeType.split(';')[0]!.trim()] ?? 'xml';
+/** Structured documents have several XML types. */
+const extensionOf = (mimeType: string) => extensionOfMediaType(mimeType) ?? 'xml';

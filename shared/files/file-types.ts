@@ -33,6 +33,17 @@ export function mediaTypeOf(type: string | null): string {
   return Object.hasOwn(mediaTypes, extension) ? mediaTypes[extension]! : 'application/octet-stream';
 }
 
+/** "image/jpeg" gives "jpg", with or without parameters. Undefined for a type without an extension of its own. */
+export const extensionOfMediaType = (mediaType: string): string | undefined =>
+  extensionsByType.get(mediaType.split(';')[0]!.trim().toLowerCase());
+
+/** The first extension of each type, so that a plain text is "txt". */
+const extensionsByType = new Map(
+  Object.entries(mediaTypes)
+    .map(([extension, type]) => [type, extension] as const)
+    .reverse(),
+);
+
 /** "PDF" and ".pdf" give "pdf". Anything that isn't an extension, such as a path, gives the neutral one. */
 export function normalizeExtension(type: string | null | undefined): string {
   const extension = type?.trim().toLowerCase().replace(/^\.+/, '') ?? '';

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import { CdaError, type CdaPreviewData, type CdaProblem, parseCdaDocument } from '#shared/esante/cda/read.ts';
 import { buildCdaPage } from '#shared/esante/cda/view.ts';
+import { extensionOfBytes, extensionOfMediaType } from '#shared/files/file-types.ts';
 import { useRequest } from '../../data/operations.ts';
 import { text, type Text as Words } from '../../data/text.ts';
 import { DocumentPreview } from '../../files/preview/document-preview.tsx';
@@ -24,13 +25,17 @@ const problems: Record<CdaProblem, Words> = {
 type Preview =
   | { mode: 'structured'; data: CdaPreviewData }
   | { mode: 'raw'; bytes: Blob; problem: CdaProblem }
-  | { mode: 'pdf'; bytes: Blob };
+  | { mode: 'file'; bytes: Blob; type: string };
 
 function previewOf(mimeType: string, base64: string, title?: string): Preview {
   const bytes = bytesOfBase64(base64);
-  if (mimeType.toLowerCase().includes('application/pdf')) return { mode: 'pdf', bytes: new Blob([bytes]) };
+  const type = extensionOfBytes(bytes) ?? extensionOfMediaType(mimeType);
+  const content = new TextDecoder().decode(bytes);
+  // Some send a structured document as a plain text.
+  if (type && (type !== 'txt' || /^[^<\s]/.test(content.trimStart())))
+    return { mode: 'file', bytes: new Blob([bytes]), type };
   try {
-    return { mode: 'structured', data: parseCdaDocument(new TextDecoder().decode(bytes), title) };
+    return { mode: 'structured', data: parseCdaDocument(content, title) };
   } catch (error) {
     if (!(error instanceof CdaError)) throw error;
     return { mode: 'raw', bytes: new Blob([bytes]), problem: error.problem };
@@ -80,7 +85,7 @@ export function DocumentView(props: { patient: SharedPatient; document: ListedDo
       </Group>
       {!preview && isRunning && <Loading />}
       {preview?.mode === 'structured' && <Structured data={preview.data} id={document.documentUniqueId} />}
-      {preview?.mode === 'pdf' && <DocumentPreview bytes={preview.bytes} name={title} type="pdf" />}
+      {preview?.mode === 'file' && <DocumentPreview bytes={preview.bytes} name={title} type={preview.type} />}
       {preview?.mode === 'raw' && (
         <>
           <Alert color="yellow">{t(problems[preview.problem].key, problems[preview.problem].french)}</Alert>

@@ -66,6 +66,14 @@ test.each([
   ['<footnote ID="f">note</footnote>', '<div><b>footnote</b> (ID=&#34;f&#34;): note</div>'],
 ])('a text with %s is shown safely', (text, html) => expect(narrative(text)).toBe(html));
 
+test('a text without sections is one part', () => {
+  const text = '<text mediaType="text/plain">Genou gauche.\nRepos 3 semaines.</text>';
+  const body = `<component><nonXMLBody>${text}</nonXMLBody></component>`;
+  expect(parseCdaDocument(`<ClinicalDocument>${body}</ClinicalDocument>`).sections).toEqual([
+    { title: undefined, html: '<p>Genou gauche.</p><p>Repos 3 semaines.</p>' },
+  ]);
+});
+
 test.each([
   ['', 'empty'],
   ['<a><b></a>', 'unreadable'],

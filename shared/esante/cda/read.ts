@@ -46,8 +46,7 @@ export function parseCdaDocument(xml: string, listedTitle?: string): CdaPreviewD
   if (!xml.trim()) throw new CdaError('empty');
   const root = parsed(xml);
   if (root.localName?.toLowerCase() !== 'clinicaldocument') throw new CdaError('other');
-  const body = at(root, 'component/structuredBody');
-  const sections = body ? collectCdaSections(body) : [];
+  const sections = sectionsOf(root);
   const entries = sections.flatMap(({ element }) => collectCdaEntries(element));
   const language = at(root, 'languageCode');
   return {
@@ -105,9 +104,22 @@ function patientOf(role: XmlElement | undefined): CdaPreviewData['patient'] {
   };
 }
 
+interface Section extends CdaSectionView {
+  element: XmlElement;
+  code: boolean;
+}
+
+function sectionsOf(root: XmlElement): Section[] {
+  const body = at(root, 'component/structuredBody');
+  if (body) return collectCdaSections(body);
+  // A text without sections is one by itself.
+  const text = at(root, 'component/nonXMLBody/text');
+  return text ? [{ element: text, code: false, title: undefined, html: renderNarrativeHtml(text) }] : [];
+}
+
 /** All sections, those of the top level first. A nested one stands for itself. */
-function collectCdaSections(body: XmlElement) {
-  const found: (CdaSectionView & { element: XmlElement; code: boolean })[] = [];
+function collectCdaSections(body: XmlElement): Section[] {
+  const found: Section[] = [];
   const queue = [body];
   for (const parent of queue) {
     for (const child of childrenOf(parent)) {
