@@ -67,10 +67,11 @@ export interface TextPart {
   delSp?: boolean;
 }
 
-/** One text, in one form or in both. */
+/** One text, in one form or in both. A form has several parts if files stand between its lines. */
 export interface Segment<Part = TextPart> {
-  html?: Part;
-  text?: Part;
+  /** Some of these parts may be plain. */
+  html?: Part[];
+  text?: Part[];
 }
 
 export interface StoredAttachment {
@@ -129,5 +130,5 @@ export const messageIdsIn = (header = ''): string[] => header.match(/<[^\s<>]+>/
 
 export function segmentOf(text: string, html: boolean): Segment {
   const part = { bytes: Buffer.from(text), html };
-  return html ? { html: part } : { text: part };
+  return html ? { html: [part] } : { text: [part] };
 }

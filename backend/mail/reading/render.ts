@@ -1,7 +1,7 @@
 import { parse } from 'postcss';
 import type { RenderedContent } from '#shared/mail/mail.ts';
 import { filterDeclarations, type HtmlRules, sanitize } from '#shared/sanitize.ts';
-import type { Segment } from '../mailboxes/mailbox.ts';
+import type { Segment, TextPart } from '../mailboxes/mailbox.ts';
 import { decodeTextPart } from './decode.ts';
 
 /** Nothing here can position an element, lay it over another or load a file. */
@@ -56,9 +56,11 @@ export function renderSegments(segments: Segment[]): RenderedContent {
 
   let elements = 0;
   const parts = segments.map((segment) => {
-    const html = segment.html ? decodeTextPart(segment.html) : '';
-    const safe = describePictures(sanitize(html, rules));
-    const text = segment.text ? decodeTextPart(segment.text).replace(/\r\n?/g, '\n') : textOf(safe);
+    const html = (segment.html ?? []).map((part) =>
+      part.html ? decodeTextPart(part) : htmlOf(plainText(part)),
+    );
+    const safe = describePictures(html.map((one) => sanitize(one, rules)).join('<br />'));
+    const text = segment.text?.map(plainText).join('\n\n') ?? textOf(safe);
     const { count, depth } = measure(safe);
     if (!safe.trim() || depth > MOST_DEPTH || elements + count > MOST_ELEMENTS)
       return { body: plainBody(text, link), css: '', text };
@@ -67,7 +69,7 @@ export function renderSegments(segments: Segment[]): RenderedContent {
       const style = / style="[^"]*"/.exec(tag)?.[0] ?? '';
       return `<a${link(unescaped(/ href="([^"]*)"/.exec(tag)?.[1] ?? '')) ?? ''}${style}>`;
     });
-    return { body, css: cssOf(html), text };
+    return { body, css: html.map(cssOf).join(''), text };
   });
   const body = parts.map((part) => part.body).join('<hr>');
   if (body.length > MOST_CHARACTERS) throw new Error('too large');
@@ -110,6 +112,10 @@ function plainBody(text: string, link: (address: string) => string | null): stri
   });
   return `<div class="mail-plain">${html.join('')}</div>`;
 }
+
+const plainText = (part: TextPart) => decodeTextPart(part).replace(/\r\n?/g, '\n');
+
+const htmlOf = (text: string) => escaped(text).replaceAll('\n', '<br />');
 
 const textOf = (safe: string) =>
   unescaped(

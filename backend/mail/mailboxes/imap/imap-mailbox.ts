@@ -1,4 +1,4 @@
-import type { FetchQueryObject, ImapFlow } from 'imapflow';
+import type { FetchQueryObject, ImapFlow, MessageStructureObject as Node } from 'imapflow';
 import { splitAddresses } from '#shared/mail/addresses.ts';
 import {
   ALL_FOLDERS,
@@ -150,9 +150,10 @@ export class ImapMailbox implements Mailbox {
       const plan = planMessageParts(message.bodyStructure);
       const segments = withText ? plan.segments : [];
       const bodyParts = segments
-        .flatMap(({ html, text }) => [html ?? [], text ?? []].flat())
+        .flatMap(({ html = [], text = [] }) => [...html, ...text])
         .map((node) => ({ key: partIdOf(node), start: 0, maxLength: TEXT_BYTES }));
       const texts = bodyParts.length ? (await fetchOne(folder, ref.id, { bodyParts })).bodyParts : undefined;
+      const withBytes = (node: Node) => textPartOf(node, texts?.get(partIdOf(node)));
       const headers = parseHeaders(message.headers);
       const named = (name: string) => headers.flatMap(([one, value]) => (one === name ? value : []));
       const envelope = messageSummary(listing, folder, message);
@@ -166,8 +167,8 @@ export class ImapMailbox implements Mailbox {
         replyTo: addressesOf(message.envelope.replyTo),
         attachments: plan.attachments.map(attachmentOf),
         segments: segments.map(({ html, text }) => ({
-          html: html && textPartOf(html, texts?.get(partIdOf(html))),
-          text: text && textPartOf(text, texts?.get(partIdOf(text))),
+          html: html?.map(withBytes),
+          text: text?.map(withBytes),
         })),
         messageId: message.envelope.messageId ?? null,
         inReplyTo: message.envelope.inReplyTo ?? null,

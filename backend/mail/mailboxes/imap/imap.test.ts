@@ -155,6 +155,50 @@ test('broken MIME and wrong encodings still show, and a header of the sender’s
   });
 });
 
+const part = (type: string, content: string) => `Content-Type: ${type}\n\n${content}\n`;
+const multipart = (kind: string, ...parts: string[]) =>
+  part(`multipart/${kind}; boundary=${kind}`, `--${kind}\n${parts.join(`--${kind}\n`)}--${kind}--`);
+const [one, two] = ['<p>One</p>', '<p>Two</p>'].map((html) => part('text/html', html)) as [string, string];
+const photo = part('image/png; name=photo.png', '');
+const note = part('text/plain; name=note.txt', 'Note');
+
+test.each([
+  [
+    'a photo between the lines',
+    multipart('alternative', part('text/plain', 'One, two'), multipart('mixed', one, photo, two)),
+    { body: '<p>One</p><br /><p>Two</p>', text: 'One, two', files: ['photo.png'] },
+  ],
+  [
+    'a text file between the lines, and no plain form',
+    multipart('alternative', multipart('mixed', one, note, part('text/plain', '2 < 3'))),
+    {
+      body: '<p>One</p><hr><div class="mail-plain">2 &lt; 3</div>',
+      text: 'One\n\n2 < 3',
+      files: ['note.txt'],
+    },
+  ],
+  [
+    'a plain end of the formatted text',
+    multipart(
+      'alternative',
+      part('text/plain', 'All'),
+      multipart('mixed', one, photo, part('text/plain', '2 < 3')),
+    ),
+    { body: '<p>One</p><br />2 &lt; 3', text: 'All', files: ['photo.png'] },
+  ],
+  [
+    'two versions of each form',
+    multipart('alternative', part('text/plain', 'First'), part('text/plain', 'Second'), one, two),
+    { body: '<p>Two</p>', text: 'First', files: [] },
+  ],
+])('a letter with %s is shown whole, and quoted once', async (_, content, shown) => {
+  const { ask, deliver, list } = await open();
+  deliver(`From: elise@example.org\nMIME-Version: 1.0\n${content}`);
+  const { message } = await ask('mail-message', { ref: (await list())[0]!.ref });
+  const { body, text, attachments } = message;
+  expect({ body, text, files: attachments.map(({ name }) => name) }).toEqual(shown);
+});
+
 test('after a folder is made anew, an old reference touches no other message', async () => {
   const practice = await open();
   const other = await otherProgram(practice);

@@ -212,7 +212,7 @@ export const addressesOf = (list: MessageAddressObject[] = []): MailAddress[] =>
 export async function fetchPreviews(folder: OpenFolder, messages: FetchMessageObject[]) {
   const wanted = messages.flatMap(({ uid, bodyStructure }) => {
     const [first] = planMessageParts(bodyStructure).segments;
-    const node = first?.text ?? first?.html;
+    const node = (first?.text ?? first?.html)?.[0];
     return node ? { uid, node, key: partIdOf(node) } : [];
   });
   const previews: Record<string, string> = {};

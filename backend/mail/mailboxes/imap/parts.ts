@@ -7,31 +7,52 @@ export interface BodyPlan {
 }
 
 const MOST_PARTS = 1000;
-const MOST_SEGMENTS = 10;
+const MOST_TEXTS = 50;
 const MOST_ATTACHMENTS = 100;
 
 /** Sorts a message's parts into the texts to show and the attachments. */
 export function planMessageParts(root: Node | undefined): BodyPlan {
   const plan: BodyPlan = { segments: [], attachments: [] };
   let visited = 0;
-  /** Inside a multipart/alternative, the first plain text and the last HTML make one segment. */
-  const visit = (node: Node, alternatives?: Segment<Node>): void => {
+  let texts = 0;
+  /** Adds the texts of a part to `segments`. `alternatives` are the other versions of what it says. */
+  const visit = (node: Node, segments: Segment<Node>[], alternatives: Segment<Node>[] = []): void => {
     if (++visited > MOST_PARTS || /^application\/(x-)?(pkcs7|pgp)-signature$/.test(node.type)) return;
-    const hasRoom = plan.segments.length < MOST_SEGMENTS;
-    if (node.type.startsWith('multipart/')) {
-      const own = !alternatives && hasRoom && node.type === 'multipart/alternative' ? {} : undefined;
-      for (const child of node.childNodes ?? []) visit(child, alternatives ?? own);
-      if (own && Object.keys(own).length) plan.segments.push(own);
-    } else if (isInlineText(node, plan, alternatives) && (alternatives || hasRoom)) {
-      const segment = alternatives ?? {};
-      if (node.type === 'text/html') segment.html = node;
-      else segment.text ??= node;
-      if (!alternatives) plan.segments.push(segment);
+    const { childNodes = [] } = node;
+    if (node.type === 'multipart/alternative') {
+      const versions: Segment<Node>[][] = [];
+      for (const child of childNodes) {
+        const version: Segment<Node>[] = [];
+        visit(child, version, [...alternatives, ...versions.flat()]);
+        versions.push(version);
+      }
+      segments.push(...chooseVersions(versions));
+    } else if (node.type.startsWith('multipart/')) {
+      for (const child of childNodes) visit(child, segments, alternatives);
+    } else if (isInlineText(node, segments, alternatives) && texts < MOST_TEXTS) {
+      texts++;
+      segments.push({ [formOf(node)]: [node] });
     } else if (plan.attachments.length < MOST_ATTACHMENTS) plan.attachments.push(node);
   };
-  if (root && lacksParts(root)) visit({ ...root, type: 'text/plain', part: 'text' });
-  else if (root) visit(root);
+  if (root && lacksParts(root)) visit({ ...root, type: 'text/plain', part: 'text' }, plan.segments);
+  else if (root) visit(root, plan.segments);
   return plan;
+}
+
+const formOf = ({ type }: Node) => (type === 'text/html' ? 'html' : 'text');
+
+/** The last version with HTML and the first plain one make one segment. */
+function chooseVersions(versions: Segment<Node>[][]): Segment<Node>[] {
+  const hasHtml = (version: Segment<Node>[]) => version.some(({ html }) => html);
+  const rich = versions.findLast(hasHtml);
+  const plain = versions.find((version) => version.length && !hasHtml(version));
+  if (!rich || !plain) return rich ?? plain ?? [];
+  return [
+    {
+      html: rich.flatMap(({ html, text }) => html ?? text ?? []),
+      text: plain.flatMap(({ text }) => text ?? []),
+    },
+  ];
 }
 
 /** Without a boundary, servers find no part in a multipart message, and its whole body is the text. */
@@ -42,11 +63,10 @@ const lacksParts = ({ type, parameters, childNodes = [] }: Node): boolean =>
 
 const nameOf = (node: Node) => node.dispositionParameters?.filename ?? node.parameters?.name;
 
-function isInlineText(node: Node, { segments }: BodyPlan, alternatives?: Segment<Node>): boolean {
+/** Some programs name the message's own text. A named text after it is a file. */
+function isInlineText(node: Node, before: Segment<Node>[], alternatives: Segment<Node>[]): boolean {
   if (!/^text\/(plain|html)$/.test(node.type) || node.disposition === 'attachment') return false;
-  // Some programs name the message's own text. A named text after it is a file.
-  const before = alternatives ? alternatives[node.type === 'text/html' ? 'html' : 'text'] : segments[0];
-  return !nameOf(node) || !before;
+  return !nameOf(node) || !(before.length || alternatives.some((one) => one[formOf(node)]));
 }
 
 /** A message of one part has no number in its structure. */
