@@ -15,6 +15,7 @@ import { refusalsOf } from './shell/feature.ts';
 import { Notices } from './shell/notices.tsx';
 import { createRouter } from './shell/router.tsx';
 import { SaveBeforeCloseDialogs } from './shell/save-before-close-dialogs.tsx';
+import { keepUndoInField } from './ui/forms/undo.ts';
 import { subscribeToCloseRequests } from './ui/pages/save-before-close.ts';
 import './ui/theme.css';
 import { cssVariables, theme } from './ui/theme.ts';
@@ -27,6 +28,7 @@ void document.fonts.load('1em "IBM Plex Sans Variable"');
 setRefusalTexts(refusalsOf(features));
 subscribeToChanges();
 subscribeToCloseRequests();
+keepUndoInField();
 
 export const router = createRouter(features);
 createRoot(document.getElementById('root')!).render(

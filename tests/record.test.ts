@@ -124,6 +124,42 @@ test('a visit is written, saved and billed by keyboard alone', async () => {
   await page.close();
 });
 
+test('undo and redo change the field in use, and no other one', async () => {
+  const page = await openRecord('zeimes');
+  const exam = () => textOf(page, 'Examen clinique');
+  // As the mouse’s menu does.
+  const choose = (command: string) => page.keyboard.press('F13', { commands: [command] });
+  const findAnother = async () => {
+    await chord(page, 'k');
+    await page.waitForSelector('[role=dialog] input:focus');
+  };
+  await write(page, 'Examen clinique', 'ausc');
+  await chord(page, 'Space');
+  await shows(page, 'Murmure vésiculaire normal');
+  await findAnother();
+  await chord(page, 'z');
+  await choose('Undo');
+  await page.keyboard.type('m');
+  for (const _ of 'held') await chord(page, 'z');
+  expect(await page.$eval('[role=dialog] input', ({ value }) => value)).toBe('');
+  expect(await exam()).toBe('Murmure vésiculaire normal');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('textarea:focus');
+  await chord(page, 'z');
+  expect(await exam()).toBe('ausc');
+
+  await findAnother();
+  await chord(page, 'y');
+  expect(await exam()).toBe('ausc');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('textarea:focus');
+  await choose('Redo');
+  expect(await exam()).toBe('Murmure vésiculaire normal');
+  await chord(page, 's');
+  await see(page, 'Consultation enregistrée');
+  await page.close();
+});
+
 test('the second of two workstations gets the conflict dialog and loses nothing', async () => {
   const first = await openRecord('reuter');
   const second = await openRecord('reuter');

@@ -109,4 +109,11 @@ test('a formatted text in German is corrected in place', async () => {
   await expect.poll(typed).toBe('Starke Schmerzen im Krankenhaus');
   await undo();
   await expect.poll(typed).toBe('Starke Schmertzen im Krankenhaus');
+
+  // The menu’s undo in the patient search leaves it alone.
+  await page.locator('header button ::-p-text(Rechercher un patient)').click();
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.press('F13', { commands: ['Undo'] });
+  const text = await page.$eval('[contenteditable=true]', ({ textContent }) => textContent);
+  expect(text).toBe('Starke Schmertzen im Krankenhaus');
 });
