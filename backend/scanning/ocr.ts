@@ -4,7 +4,7 @@ import { buffer } from 'node:stream/consumers';
 import { z } from 'zod';
 import { normalizeExtension } from '#shared/files/file-types.ts';
 import { asObject, parseJson } from '#shared/json.ts';
-import { compactMatricule } from '#shared/patients/matricule.ts';
+import { compactMatricule, isOnlyBirthDate } from '#shared/patients/matricule.ts';
 import { isAgreementAccepted } from '../agreements/agreements.ts';
 import { listOf, rowId } from '../core/calls/fields.ts';
 import type { Database, DoctorData } from '../core/database.ts';
@@ -112,9 +112,9 @@ function classifyOcrFailure(response: ServiceResponse) {
 
 const jsonOf = ({ body }: ServiceResponse) => parseJson(body.toString());
 
-/** A removed card, or one whose number is made up, is never proposed. */
+/** A removed card, or one whose number is made up or only a birth date, is never proposed. */
 function patientOf(db: Database, recognized: string) {
   const matricule = compactMatricule(recognized);
-  const isLive = /^\d{13}$/.test(matricule) && patientIdsOf(db, { matricule }).length > 0;
-  return isLive ? lookupPatientByMatricule(db, matricule) : null;
+  if (!/^\d{13}$/.test(matricule) || isOnlyBirthDate(matricule)) return null;
+  return patientIdsOf(db, { matricule }).length > 0 ? lookupPatientByMatricule(db, matricule) : null;
 }

@@ -83,6 +83,13 @@ test('a recognition needs its agreement, proposes the patient, and tells its fai
     patientId: 1,
   });
   expect(await recognize()).toBe('ocr_daily_limit');
+  // Strangers who were born on one day share such a number.
+  db.run`UPDATE patients SET matricule = 1979110299999`;
+  await testStandIn(
+    'VUZO_ONLINE_BACKEND',
+    onlineBackend({ ocr: { answer: { ...answer, matricule: '1979110299999' } } }),
+  );
+  expect(await recognize()).toMatchObject({ matricule: '1979110299999', patientId: null });
   for (const [response, code] of [
     [{ status: 429, body: '{"error":"ocr_network_limit"}' }, 'ocr_network_limit'],
     [{ status: 429, body: '{"error":"other"}' }, 'ocr_failed'],

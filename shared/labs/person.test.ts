@@ -35,6 +35,11 @@ test.each([
   ['Claudine', '0000000000000', ''],
   ['Claudine', '9999999900012', ''],
   ['Claudine', '1985071400001', ''],
+  ['Claudine', '19850714', ''],
+  ['Claudine', '14071985', ''],
+  ['Claudine', '1985071499999', ''],
+  ['Claudine', '19850714123', '19850714123'],
+  ['Claudine', '1985071412399', '1985071412399'],
   ['Bébé', `${newborns.slice(0, 8)}00001`, ''],
   ['Bébé', `${newborns.slice(0, 8)}99999`, ''],
 ])('a new card for %s, by %s, begins with the number "%s"', (name, matricule, expected) => {

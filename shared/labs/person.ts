@@ -3,10 +3,10 @@ import { groupBy, groupsOf } from '../group-by.ts';
 import {
   birthDateFromMatricule,
   isCheckedRealMatricule,
-  isGeneratedMatricule,
+  isOnlyBirthDate,
   isPlaceholder,
 } from '../patients/matricule.ts';
-import { foldName, type PersonName, spellingsOf } from '../patients/names.ts';
+import { foldName, isSamePerson, type PersonName, spellingsOf } from '../patients/names.ts';
 import { compareCards, type Person } from '../patients/same-person.ts';
 import type { LabReport } from './report.ts';
 
@@ -75,11 +75,13 @@ function isOnePerson(one: Person, other: Person): boolean {
 /**
  * Whether two names under one number are one person's. It may be the mother's, her newborn's and his twin's, who often
  * share a first name, so each name of the shorter entry must stand in the longer one, at least abbreviated. "Bébé Anne"
- * isn't Anne.
+ * isn't Anne. If the number is only a birth date, the family names must agree too.
  */
 export function isOneHolder(one: Person, other: Person): boolean {
   if (compareCards(one, other) === 'different' || isNewborn(one, other) !== isNewborn(other, one))
     return false;
+  // A card's number has lost the zeros that it began with.
+  if ([one, other].some(({ matricule }) => isOnlyBirthDate(matricule))) return isSamePerson(one, other);
   const [names, otherNames] = [spellingsOf(one.name), spellingsOf(other.name)];
   return (
     !names.length || !otherNames.length || names.some((name) => otherNames.some((each) => holds(name, each)))
@@ -114,7 +116,7 @@ export const isNamedAsNewborn = (person: PersonName): boolean =>
  * the right check digits: one that was made up of his birth date may be that of all who were born on his day.
  */
 export function numberForCard({ matricule, ...names }: PersonName & { matricule: string }): string {
-  const isMadeUp = isPlaceholder(matricule) || isGeneratedMatricule(matricule);
+  const isMadeUp = isPlaceholder(matricule) || isOnlyBirthDate(matricule);
   const isNewborns = isCheckedRealMatricule(matricule) && isInfant(birthDateFromMatricule(matricule));
   return isMadeUp || (isNamedAsNewborn(names) && !isNewborns) ? '' : matricule;
 }

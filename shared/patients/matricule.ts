@@ -55,6 +55,17 @@ export const isGeneratedMatricule = (matricule: unknown): boolean => {
   return /^\d{8}00\d{3}$/.test(digits) && hasBirthDate(digits) && !isCheckedRealMatricule(digits);
 };
 
+/**
+ * The birth date alone, also filled up or with a counter: what laboratories write where the number is missing. Strangers
+ * share it.
+ */
+export const isOnlyBirthDate = (matricule: unknown): boolean =>
+  BIRTH_DATE.test(normalizeMatricule(matricule)) || isGeneratedMatricule(matricule);
+
+const [MONTH, DAY] = ['(0[1-9]|1[0-2])', '(0[1-9]|[12]\\d|3[01])'];
+const YEAR = '(19|20)?\\d\\d';
+const BIRTH_DATE = new RegExp(`^(${YEAR}${MONTH}${DAY}|${DAY}${MONTH}${YEAR})(0*|9*)$`);
+
 /** What identifies a person of whom only this number is known: the birth date for a generated one. */
 export const shownMatricule = (matricule: unknown): string =>
   isGeneratedMatricule(matricule)

@@ -171,6 +171,25 @@ test('a file with the values of two patients becomes a result for each, and its 
 });
 
 test.each([
+  ['19791102', false],
+  ['02111979', false],
+  ['021179', false],
+  ['1979110299999', false],
+  ['1979110200001', false],
+  // An older number, and a mistyped one.
+  ['19791102123', true],
+  ['1979110212345', true],
+])('under %s, a result with another family name is for the same card: %s', async (matricule, isNumber) => {
+  here.db
+    .run`UPDATE patients SET surname = 'Erstthal', name = 'Maria', matricule = ${matricule} WHERE id = 1`;
+  const [own, other] = ['ERSTTHAL', 'ZWEITTHAL'].map((surname) => ({ matricule, surname, name: 'Maria' }));
+  await post({ xml: resultFiles({ ...own!, reference: 'R-1' }).xml });
+  await post({ xml: resultFiles({ ...other!, reference: 'R-2' }).xml });
+  await post({ xml: joined({ ...own!, reference: 'R-3' }, { ...other!, reference: 'R-3' }) });
+  expect(rows().map(({ patient_id }) => patient_id)).toEqual(isNumber ? [1, 1, 1] : [1, null, 1, null]);
+});
+
+test.each([
   ['Marie Léa', 'Marie Lia'],
   ['Bébé 1 Élise', 'Bébé 2 Élise'],
 ])(
