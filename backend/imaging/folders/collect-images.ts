@@ -36,6 +36,15 @@ interface Ledger {
   entries: Record<string, string>;
   /** What lay last under a name that is used again, by its path, and the key under which it was sent. */
   versions: Record<string, { signature: string; key: string }>;
+  /** The last round over each folder. */
+  rounds: Record<string, FolderRound>;
+}
+
+interface FolderRound {
+  /** Of the last one that was complete. */
+  startedAt: number;
+  /** The images that it left, by their path, and since when their files are as they are. */
+  pending: Record<string, { signature: string; since: number }>;
 }
 
 /** An imaging program writes several files for an image, one after the other. */
@@ -63,16 +72,22 @@ export async function collectImages(round: ImageRound, taker: ImageTaker): Promi
 
 async function collectFolder(
   folder: ImagingFolder,
-  { entries, versions }: Ledger,
+  { entries, versions, rounds }: Ledger,
   { workFolder }: ImageRound,
   taker: ImageTaker,
 ): Promise<Problem[]> {
   const { doctor, type, startFrom } = folder;
   const problems: Problem[] = [];
+  const startedAt = Date.now();
   const found = await findImages(folder).catch((error) => {
     problems.push({ path: folder.path, code: codeOf(error) });
-    return [];
+    return null;
   });
+  if (!found) return problems;
+  const watched = JSON.stringify([type, folder.path, startFrom]);
+  const last = rounds[watched] ?? { startedAt: 0, pending: {} };
+  const round: FolderRound = { startedAt: last.startedAt, pending: {} };
+  rounds[watched] = round;
   for (const image of found) {
     try {
       const version = image.isReplaced ? await versionOf(image, versions[image.paths[0]!]) : null;
@@ -90,8 +105,11 @@ async function collectFolder(
         entries[tooOld] = startFrom;
         continue;
       }
+      const pending = pendingImage(files, last);
+      round.pending[image.paths[0]!] = pending;
+      if (Date.now() - pending.since < SETTLE_MS) continue;
       const spoolPath = join(workFolder, 'image.part');
-      if (!(await copyIfSettled(files, spoolPath))) continue;
+      if (!(await copyUnchanged(files, spoolPath))) continue;
       const fields = {
         type,
         groupKey: key,
@@ -101,6 +119,7 @@ async function collectFolder(
       };
       await taker.deliver(doctor, fields, spoolPath).finally(() => rm(spoolPath, { force: true }));
       entries[entry] = STORED;
+      delete round.pending[image.paths[0]!];
       if (image.sister && !isSecond) entries[`${NUMBERED} ${image.place}`] = 'sent';
       if (version) versions[image.paths[0]!] = version;
     } catch (error) {
@@ -108,7 +127,22 @@ async function collectFolder(
       if (!ownFaults.includes(codeOf(error))) throw error;
     }
   }
+  // One that a fault cuts short hasn't seen all images.
+  round.startedAt = startedAt;
   return problems;
+}
+
+/**
+ * The clock of the computer that writes the files may be wrong. It is if their time lies in the future, or before the last
+ * round, which didn't find them: then they count as new.
+ */
+function pendingImage(files: readonly FoundFile[], last: FolderRound): FolderRound['pending'][string] {
+  const now = Date.now();
+  const signature = files.map(({ stats }) => signatureOf(stats)).join();
+  const known = last.pending[files[0]!.path];
+  if (known?.signature === signature && known.since <= now) return known;
+  const touched = Math.max(...files.map(touchedAt));
+  return { signature, since: touched <= now && touched >= last.startedAt ? touched : now };
 }
 
 /** An image that has replaced another one has the time in its key, so that it isn't taken for that. */
@@ -137,9 +171,8 @@ const statAll = ({ paths }: FoundImage): Promise<FoundFile[]> =>
 /** By the modification time, which a copy keeps: an archive that is moved here later isn't new. */
 const dayOf = ({ stats }: FoundFile) => localDay(stats.mtime);
 
-/** Copies the files one after the other. Returns false if one of them is still being written. */
-async function copyIfSettled(files: readonly FoundFile[], target: string): Promise<boolean> {
-  if (files.some((file) => Date.now() - touchedAt(file) < SETTLE_MS)) return false;
+/** Copies the files one after the other. Returns false if one of them changes meanwhile. */
+async function copyUnchanged(files: readonly FoundFile[], target: string): Promise<boolean> {
   for (const [index, { path }] of files.entries())
     await pipeline(
       createReadStream(path),
@@ -166,10 +199,11 @@ async function renewLedger(
 
 /** The ledger is only a cache. */
 function readLedger(path: string): Ledger {
+  const empty = { session: '', entries: {}, versions: {}, rounds: {} };
   try {
-    return { session: '', entries: {}, versions: {}, ...(readJson(path) as Ledger | undefined) };
+    return { ...empty, ...(readJson(path) as Ledger | undefined) };
   } catch {
-    return { session: '', entries: {}, versions: {} };
+    return empty;
   }
 }
 
