@@ -24,7 +24,7 @@ export function App() {
   const isLanguageLoaded = useLanguage(installation.data?.lang);
   const page = (useMatches().at(-1)?.handle as readonly Page[] | undefined)?.at(-1);
   const ownPage = page?.isWindow && page;
-  const isOthersPage = useIsOthersPage(accountOf(installation.data), page);
+  const isOthersPage = useIsOthersPage(ownerOf(installation.data), page);
   useWindowTitle(installation.data, ownPage);
   useWarningsOfAccount(installation.data?.doctor);
   usePreload(Boolean(installation.data) && isLanguageLoaded && !ownPage, installation.data?.doctor);
@@ -78,29 +78,36 @@ const framed = (page: ReactNode) => (
 const account = framed(<Outlet />);
 const startPage = framed(<Navigate to="/" replace />);
 
-/** The open account and its database: after a change of server, a doctor has another one. */
-const accountOf = (installation?: Installation): string | null | undefined =>
-  installation?.doctor && `${installation.doctor} ${installation.database ?? ''}`;
+/**
+ * The open account in its database, since a doctor has another one after a change of server, and who works in it. Before
+ * the first password nobody is known, and that is how the owner of each later page begins.
+ */
+const ownerOf = (installation?: Installation): string | null | undefined => {
+  if (!installation?.doctor) return installation && null;
+  const { doctor, database, user } = installation;
+  return `${doctor} ${database ?? ''} ${user ? `${user.userId};` : ''}`;
+};
 
 /**
- * Whether the way back has led to a page of another doctor's account, where its ids mean other patients and invoices. A
- * page on which the account changes belongs to the new one from then on.
+ * Whether the page belongs to somebody else: to another doctor's account, where its ids mean other patients and invoices,
+ * or to the person who worked here before. A page that stays open while its owner changes belongs to the new one from
+ * then on.
  */
-function useIsOthersPage(account: string | null | undefined, page: Page | undefined): boolean {
+function useIsOthersPage(own: string | null | undefined, page: Page | undefined): boolean {
   const { key, state } = useLocation();
-  const place = `account-of-page ${key}`;
+  const place = `owner-of-page ${key}`;
   /** The page that an account shows. */
   const shown = useRef<string | null>(null);
   const owner = sessionStorage.getItem(place);
   // Every address that was typed or linked from outside has the same key.
-  const isOthers = !!account && !!owner && owner !== account && shown.current !== key && key !== 'default';
+  const isOthers = !!own && !!owner && !own.startsWith(owner) && shown.current !== key && key !== 'default';
   // While no account is open, the practice's agenda is nobody's, unless it holds what somebody took along to it.
-  const isNobodys = account === null && !!page?.atStart && !state;
+  const isNobodys = own === null && !!page?.atStart && !state;
   useLayoutEffect(() => {
-    shown.current = account && !isOthers ? key : null;
-    if (shown.current && account) sessionStorage.setItem(place, account);
+    shown.current = own && !isOthers ? key : null;
+    if (shown.current && own) sessionStorage.setItem(place, own);
     else if (isNobodys) sessionStorage.removeItem(place);
-  }, [key, place, account, isOthers, isNobodys]);
+  }, [key, place, own, isOthers, isNobodys]);
   return isOthers;
 }
 
