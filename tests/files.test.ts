@@ -134,6 +134,35 @@ AAAbAQUAAQAAAIIBAAAcAQMAAQAAAAEAAAAoAQMAAQAAAAIAAAAAAAAAzAAAAAEAAABiAAAAAQAAAAAA
   'base64',
 );
 
+/** A grey page of 40 by 20 dots, whose upper half is black. */
+function greyTiff(bits: number, orientation: number): Buffer {
+  const size = (20 * 40 * bits) / 8;
+  const tags = [
+    [256, 40],
+    [257, 20],
+    [258, bits],
+    [259, 1],
+    [262, 1],
+    [273, 8],
+    [274, orientation],
+    [277, 1],
+    [278, 20],
+    [279, size],
+  ];
+  const directory = Buffer.alloc(2 + 12 * tags.length + 4);
+  directory.writeUInt16LE(tags.length);
+  for (const [index, [tag, value]] of tags.entries()) {
+    const at = 2 + 12 * index;
+    directory.writeUInt16LE(tag!, at);
+    directory.writeUInt16LE(4, at + 2);
+    directory.writeUInt32LE(1, at + 4);
+    directory.writeUInt32LE(value!, at + 8);
+  }
+  const head = Buffer.from('49492a0000000000', 'hex');
+  head.writeUInt32LE(8 + size, 4);
+  return Buffer.concat([head, Buffer.alloc(size / 2), Buffer.alloc(size / 2, 255), directory]);
+}
+
 test('each file is shown or explained, and none of them runs', async () => {
   const letter = await pdfFromTextPages([['Lettre']]);
   const locked = await PDFDocument.load(letter);
@@ -147,6 +176,7 @@ test('each file is shown or explained, and none of them runs', async () => {
     ['old.doc', Buffer.from('d0cf11e0a1b11ae1'.repeat(100), 'hex'), 'Word est illisible'],
     ['archive.zip', 'PK', 'n’affiche pas les fichiers'],
     ['circle.tif', Buffer.from('49492a00080000000000080000000000', 'hex'), 'image est illisible'],
+    ['grey.tif', greyTiff(12, 1), 'La page 1 est illisible'],
   ] as const) {
     await drop(name, bytes);
     await shows(text, PREVIEW);
@@ -163,9 +193,22 @@ test('each file is shown or explained, and none of them runs', async () => {
   expect(await sheet!.evaluate(({ width, height }) => height / width)).toBeCloseTo((32 / 48) * (204 / 98), 1);
   await closeDialog();
 
+  // Scanned on its side: what was above stands at the right.
+  await drop('turned.tif', greyTiff(8, 6));
+  const turned = await page.waitForSelector(`${PREVIEW} [aria-label="Page 1 sur 1"] canvas`);
+  expect(
+    await turned!.evaluate((canvas) => {
+      const { width, height } = canvas as HTMLCanvasElement;
+      const context = (canvas as HTMLCanvasElement).getContext('2d')!;
+      const greyAt = (x: number) => context.getImageData(x * width, height / 2, 1, 1).data[0];
+      return [Math.round(height / width), greyAt(0.2), greyAt(0.8)];
+    }),
+  ).toEqual([2, 255, 0]);
+  await closeDialog();
+
   await drop('empty.pdf', '');
   await shows('Ce fichier est vide', '[role=alert]');
-  expect(db.value`SELECT count(*) FROM files`).toBe(11);
+  expect(db.value`SELECT count(*) FROM files`).toBe(13);
 });
 
 test('an incoming document is filed by keyboard, and a lab result makes its patient', async () => {

@@ -26,7 +26,13 @@ function open(bytes: ArrayBuffer): number {
   return pages.length;
 }
 
-const tags = { kind: 't254', width: 't256', acrossPerInch: 't282', downPerInch: 't283' };
+const tags = {
+  kind: 't254',
+  width: 't256',
+  orientation: 't274',
+  acrossPerInch: 't282',
+  downPerInch: 't283',
+};
 const isThumbnail = (page: IFD) => (Number((page[tags.kind] as number[] | undefined)?.[0]) & 1) === 1;
 
 /** A resolution is stored as a fraction. */
@@ -56,12 +62,50 @@ function draw(page: IFD, pixelWidth: number): ImageBitmap {
   const { width, height } = decoded;
   const whole = new OffscreenCanvas(width, height);
   const pixels = new ImageData(new Uint8ClampedArray(toRGBA8(decoded)), width, height);
+  // The decoder leaves a page blank whose kind of colour it doesn't know.
+  if (!hasOpaquePixel(pixels)) throw new Error('The page of the TIFF file can’t be decoded');
   whole.getContext('2d')!.putImageData(pixels, 0, 0);
   // A fax of normal quality has half as many dots down as across.
   const stretch = resolution(page, tags.acrossPerInch) / resolution(page, tags.downPerInch);
-  const scaled = new OffscreenCanvas(pixelWidth, (pixelWidth * height * stretch) / width);
+  const turn = Number((page[tags.orientation] as number[] | undefined)?.[0]);
+  const isOnItsSide = turn >= 5 && turn <= 8;
+  const scale = pixelWidth / (isOnItsSide ? height * stretch : width);
+  const [across, down] = [width * scale, height * stretch * scale];
+  const scaled = isOnItsSide ? new OffscreenCanvas(down, across) : new OffscreenCanvas(across, down);
   const context = scaled.getContext('2d')!;
   context.imageSmoothingQuality = 'high';
-  context.drawImage(whole, 0, 0, scaled.width, scaled.height);
+  context.setTransform(...uprightTransform(turn, across, down));
+  context.drawImage(whole, 0, 0, across, down);
   return scaled.transferToImageBitmap();
+}
+
+const hasOpaquePixel = ({ data }: ImageData): boolean => {
+  for (let alpha = 3; alpha < data.length; alpha += 4) if (data[alpha]) return true;
+  return false;
+};
+
+/** Sets a page upright that was scanned turned or mirrored, as its orientation tag says. */
+function uprightTransform(
+  turn: number,
+  across: number,
+  down: number,
+): [number, number, number, number, number, number] {
+  switch (turn) {
+    case 2:
+      return [-1, 0, 0, 1, across, 0];
+    case 3:
+      return [-1, 0, 0, -1, across, down];
+    case 4:
+      return [1, 0, 0, -1, 0, down];
+    case 5:
+      return [0, 1, 1, 0, 0, 0];
+    case 6:
+      return [0, 1, -1, 0, down, 0];
+    case 7:
+      return [0, -1, -1, 0, down, across];
+    case 8:
+      return [0, -1, 1, 0, 0, across];
+    default:
+      return [1, 0, 0, 1, 0, 0];
+  }
 }
