@@ -17,6 +17,7 @@ import { resumeOutboxes, stopOutboxes } from '../db/outbox.ts';
 import { answerFirstQuestions, createDemoPractice, isReadyForDemo } from '../demo/demo.ts';
 import { features } from '../features.ts';
 import { practiceClient } from '../network/practice-client.ts';
+import { trustSystemAuthorities } from '../network/system-authorities.ts';
 import { countOtherComputers } from '../server/other-computers.ts';
 import { practiceServer, startPracticeServer } from '../server/practice-server.ts';
 import { windowChannel } from '../server/window-channel.ts';
@@ -35,6 +36,7 @@ import { operations, operationsForWindows } from './operations.ts';
 
 /** Starts the features, shows the first window, and stops them all in order at the end. */
 export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boolean): Promise<void> {
+  await attempt('trust the system’s authorities', trustSystemAuthorities);
   installFeatures(features);
   const services: Lifecycle[] = [
     { stop: flushActivityLog },

@@ -1,4 +1,4 @@
-import { type ConnectionOptions, rootCertificates } from 'node:tls';
+import { type ConnectionOptions, getCACertificates } from 'node:tls';
 import { isSealedElsewhere, unseal } from '../../core/data/sealed.ts';
 import { SerialQueue } from '../../core/processes/queue.ts';
 import { fail, MailError, type MailErrorCode } from '../mail-error.ts';
@@ -21,7 +21,7 @@ export async function loginOf(
 
 /** A practice's own mail server may have a certificate of a private authority. */
 export const trustedAuthorities = (): { ca?: string[] } =>
-  process.env.VUZO_MAIL_CA ? { ca: [...rootCertificates, process.env.VUZO_MAIL_CA] } : {};
+  process.env.VUZO_MAIL_CA ? { ca: [...getCACertificates(), process.env.VUZO_MAIL_CA] } : {};
 
 /** A mail program on this very computer signs its certificate itself. No other computer may do so. */
 export const tlsFor = (host: string): ConnectionOptions =>
