@@ -63,7 +63,12 @@ const flatWord = `<pkg:package xmlns:pkg="http://schemas.microsoft.com/office/20
 <Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="r1"
 Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/officeDocument" Target="word/document.xml"/>
 </Relationships></pkg:xmlData></pkg:part><pkg:part pkg:name="/word/document.xml"><pkg:xmlData>
-<document xmlns="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><body><p><r><t>Cher confrère</t></r></p>
+<document xmlns="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><body>
+<p><r><t>Concerne : </t></r><fldSimple instr="MERGEFIELD Nom"><r><t>Mme Weber</t></r></fldSimple></p>
+<tbl><tr><sdt><sdtContent><tc><p><r><t>Morphine</t></r></p></tc></sdtContent></sdt>
+<tc><p><r><t>1</t><noBreakHyphen/><t>2</t><br type="page"/><t>5 jours</t></r></p></tc></tr></tbl>
+<p><hyperlink><ins><r><rPr><dstrike/><u val="single"/></rPr><t>Aspirine</t></r></ins></hyperlink><r><pict><group><shape><textbox>
+<txbxContent><p><r><t>Allergie</t></r></p></txbxContent></textbox></shape></group></pict></r></p>
 </body></document></pkg:xmlData></pkg:part></pkg:package>`;
 
 test('a dropped letter is shown, printed whole, described and deleted', async () => {
@@ -184,7 +189,12 @@ test('each file is shown or explained, and none of them runs', async () => {
   }
   await drop('word.xml', flatWord);
   const frame = await (await page.waitForSelector(`${PREVIEW} iframe`, { visible: true }))!.contentFrame();
-  expect(await frame!.$eval('section.docx', (sheet) => sheet.textContent)).toBe('Cher confrère');
+  // biome-ignore lint/performance/useDomNodeTextContent: a line break must part two numbers
+  const lines = await frame!.$eval('section.docx', (sheet) => sheet.innerText.split(/\s*\n\s*/));
+  expect(lines).toEqual(['Concerne : Mme Weber', 'Morphine', '1‑2', '5 jours', 'Aspirine', 'Allergie']);
+  expect(await frame!.$eval('a span', (word) => getComputedStyle(word).textDecorationLine)).toBe(
+    'line-through',
+  );
   await closeDialog();
 
   await drop('fax.tif', fax);

@@ -10,6 +10,7 @@ import { flatWordXmlToDocx } from './flat-word.ts';
 import classes from './preview.module.css';
 import { PreviewButton, ViewerActions } from './preview-frame.tsx';
 import type { ViewerProps } from './viewer.ts';
+import { toDrawableDocx } from './word-parts.ts';
 
 const MARGIN = 16;
 
@@ -18,6 +19,7 @@ const skeleton = `<!doctype html><meta charset="utf-8">
 <style>
 body { margin: 0 }
 #document > section { margin: ${MARGIN}px auto; background: #fff; box-shadow: 0 1px 3px #0003 }
+svg, foreignObject { overflow: visible }
 .text-page { box-sizing: border-box; width: 210mm; min-height: 297mm; padding: 20mm; font: 11pt/1.4 Arial, sans-serif; white-space: pre-wrap }
 @media print { @page { margin: 0 } #document { zoom: 1 !important } #document > section { margin: 0; box-shadow: none } }
 </style><div id="styles"></div><div id="document"></div>`;
@@ -81,5 +83,6 @@ async function draw(blob: Blob, pages: HTMLElement, styles: HTMLElement): Promis
     return;
   }
   const docx = signature === ZIP_SIGNATURE ? blob : flatWordXmlToDocx(await blob.text());
-  await renderAsync(docx, pages, styles, { inWrapper: false, useBase64URL: true, renderAltChunks: false });
+  const options = { inWrapper: false, useBase64URL: true, renderAltChunks: false };
+  await renderAsync(await toDrawableDocx(docx), pages, styles, options);
 }

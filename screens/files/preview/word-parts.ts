@@ -1,0 +1,86 @@
+import JSZip from 'jszip';
+import {
+  isSymbolFont,
+  isUnknownSymbol,
+  symbolText,
+  writeWordCharacters,
+} from '#shared/files/word-characters.ts';
+
+/** Rewrites a DOCX package so that `docx-preview` draws all of its text: it skips the elements that it doesn't know. */
+export async function toDrawableDocx(docx: Blob | Uint8Array): Promise<Uint8Array> {
+  // By the renderer's own package, so that a file means the same to both.
+  const zip = await JSZip.loadAsync(docx);
+  for (const file of zip.file(/\.xml$/)) {
+    const source = await file.async('string');
+    if (source.includes('wordprocessingml')) zip.file(file.name, toDrawablePart(source));
+  }
+  return zip.generateAsync({ type: 'uint8array' });
+}
+
+function toDrawablePart(source: string): string {
+  const part = new DOMParser().parseFromString(writeWordCharacters(source), 'application/xml');
+  // The renderer says what is wrong with a damaged part.
+  if (part.querySelector('parsererror')) return source;
+  for (const alternatives of find(part, 'AlternateContent')) {
+    const used = ['Fallback', 'Choice']
+      .map((name) => childOf(alternatives, name))
+      .find((one) => one?.children.length);
+    alternatives.replaceWith(...(used?.children ?? []));
+  }
+  for (const wrapper of find(part, ...wrappers))
+    wrapper.replaceWith(...(childOf(wrapper, 'sdtContent') ?? wrapper).children);
+  // A run with a field's mark isn't drawn, though it may have text as well.
+  for (const mark of find(part, 'fldChar', 'instrText')) mark.remove();
+  for (const textBox of find(part, 'txbxContent').reverse())
+    if (!isDrawn(textBox)) textBox.closest('p')?.after(...textBox.children);
+  keepBreaks(part);
+  for (const properties of find(part, 'rPr')) keepStrike(properties);
+  for (const fonts of find(part, 'rFonts')) dropSymbolFont(fonts);
+  return new XMLSerializer().serializeToString(part);
+}
+
+/** What a field, a form, a tracked insertion and the like are put around. */
+const wrappers = ['sdt', 'fldSimple', 'smartTag', 'customXml', 'ins', 'moveTo', 'bdo', 'dir'];
+
+const find = (part: Document, ...names: string[]) => [...part.querySelectorAll(names.join())];
+
+const childOf = (parent: Element, name: string) =>
+  [...parent.children].find(({ localName }) => localName === name);
+
+/** The attribute without regard to its prefix. */
+const attributeOf = (element: Element | undefined, name = 'val') =>
+  [...(element?.attributes ?? [])].find(({ localName }) => localName === name)?.value;
+
+/** Text boxes are drawn in a plain shape, but neither in a group nor in a rectangle. */
+const isDrawn = (textBox: Element) => textBox.matches('pict > shape:not(:has(> imagedata)) > textbox > *');
+
+/** Only the first page break of a paragraph begins a page, and none in a table. The others would join two words. */
+function keepBreaks(part: Document): void {
+  const broken = new Set<Element | null>();
+  for (const lineBreak of find(part, 'br')) {
+    const paragraph = lineBreak.parentElement!.parentElement;
+    const beginsPage =
+      attributeOf(lineBreak, 'type') === 'page' && paragraph?.matches('body > p') && !broken.has(paragraph);
+    if (beginsPage) broken.add(paragraph);
+    else for (const { name } of [...lineBreak.attributes]) lineBreak.removeAttribute(name);
+  }
+}
+
+/** Text has one line at most: a double one becomes a single one, and counts more than one below the text. */
+function keepStrike(properties: Element): void {
+  const strikes = [...properties.children].filter(({ localName }) => /^d?strike$/.test(localName));
+  const strike = strikes.find((one) => !['0', 'false', 'off'].includes(attributeOf(one) ?? ''));
+  if (!strike) return;
+  for (const line of [...strikes, childOf(properties, 'u')]) line?.remove();
+  properties.append(properties.ownerDocument.createElementNS(properties.namespaceURI, 'strike'));
+}
+
+/** Symbols have become ordinary characters, for which such a font has others. Bullets stand in an attribute. */
+function dropSymbolFont(fonts: Element): void {
+  const font = attributeOf(fonts, 'ascii');
+  const owner = fonts.parentElement!.parentElement!;
+  if (!isSymbolFont(font)) return;
+  const bullet = childOf(owner, 'lvlText')?.attributes[0];
+  if (bullet) bullet.value = bullet.value.replace(/^.$/, (character) => symbolText(font, character));
+  if (!isUnknownSymbol(bullet?.value ?? owner.textContent)) fonts.remove();
+}
