@@ -36,6 +36,19 @@ test('a message made of pictures shows what they say', async () => {
   expect((await render('Bonjour<img height="1" src="//count">')).hasPictures).toBe(false);
 });
 
+test.each([
+  ['Votre programme ne montre pas ce message.', '<p>Amoxicilline 1 g</p>', false, 'Amoxicilline 1 g'],
+  [' \n', '<p>Amoxicilline 1 g</p>', false, 'Amoxicilline 1 g'],
+  ['* Amoxicilline 1 g', '<li>Amoxicilline 1 g</li><p>Labo</p>', false, '* Amoxicilline 1 g'],
+  ['Amoxicilline 1 g', '<br>\u200c\u034f&nbsp;', true, 'Amoxicilline 1 g'],
+])(
+  'of the forms %j and %j, the plain one is shown: %s, and %j is quoted',
+  async (plain, html, isPlain, text) => {
+    const content = await renderMessageContent([{ ...segmentOf(html, true), ...segmentOf(plain, false) }]);
+    expect([content.body.includes('mail-plain'), content.text]).toEqual([isPlain, text]);
+  },
+);
+
 test('the addresses in a plain text are links', async () => {
   const text = 'Voir https://a.lu/x, ou anne.m@b-c.lu. '.padEnd(1_000_000, 'a.');
   const { links } = await renderMessageContent([segmentOf(text, false)]);

@@ -60,9 +60,12 @@ export function renderSegments(segments: Segment[]): RenderedContent {
       part.html ? decodeTextPart(part) : htmlOf(plainText(part)),
     );
     const safe = describePictures(html.map((one) => sanitize(one, rules)).join('<br />'));
-    const text = segment.text?.map(plainText).join('\n\n') ?? textOf(safe);
+    const shown = textOf(safe);
+    const plain = (segment.text ?? []).map(plainText).join('\n\n');
+    // The plain form may only say that the mail program can't show the message.
+    const text = isBlank(shown) || hasMostWords(plain, shown) ? plain : shown;
     const { count, depth } = measure(safe);
-    if (!safe.trim() || depth > MOST_DEPTH || elements + count > MOST_ELEMENTS)
+    if (isBlank(shown) || depth > MOST_DEPTH || elements + count > MOST_ELEMENTS)
       return { body: plainBody(text, link), css: '', text };
     elements += count;
     const body = safe.replace(/<a\b[^>]*>/g, (tag) => {
@@ -130,6 +133,16 @@ const textOf = (safe: string) =>
     .join('\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim();
+
+/** Newsletters fill up their first line with characters that nobody sees. */
+const isBlank = (text: string) => !/[^\s\p{Cf}\p{Mn}]/u.test(text);
+
+function hasMostWords(plain: string, shown: string): boolean {
+  const wordsOf = (text: string) => new Set(text.toLowerCase().match(/[\p{L}\p{N}]+/gu));
+  const known = wordsOf(plain);
+  const wanted = [...wordsOf(shown)];
+  return wanted.filter((word) => known.has(word)).length > wanted.length / 2;
+}
 
 /** Keeps the plain rules of the style sheets, confined to the message's own block. */
 function cssOf(html: string): string {
