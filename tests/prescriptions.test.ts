@@ -123,9 +123,21 @@ test('a prescription is renewed with one tick, and a medicine proposes its usual
 
   await page.type(newLine, 'Another medicine');
   await page.locator('[data-current] [aria-label="Retirer cette ligne"]').click();
-  await choose('tisa', 'Tisane');
-  await page.waitForFunction(() => (document.activeElement as HTMLTextAreaElement).value === 'Le soir');
+  const inDose = (dose: string) =>
+    page.waitForFunction((dose) => (document.activeElement as HTMLTextAreaElement).value === dose, {}, dose);
+  await choose('amlo', 'Amlodipine');
+  await inDose('1 le matin');
+  await page.click(newLine, { count: 3 });
+  await choose('amoxi 500', 'Amoxicilline');
+  await inDose('');
   await press('Enter');
+  await composerHolds(1);
+  await choose('tisa', 'Tisane');
+  await inDose('Le soir');
+  await press('Enter');
+  await composerHolds(2);
+  await page.focus('[data-current] [aria-label=Médicament]');
+  await page.locator('[data-current] [aria-label="Retirer cette ligne"]').click();
   await composerHolds(1);
 });
 

@@ -25,6 +25,10 @@ export type EditedBlock = MedicationBlock & {
   tmp?: boolean;
   /** The products that a dictated medicine can be. */
   aiAlternatives?: readonly MedicationBlock[];
+  /** The instructions are those that the product proposes. */
+  isProposed?: boolean;
+  /** The name that had instructions before the line was renamed, with these. */
+  former?: MedicationBlock & { isProposed?: boolean };
 };
 
 const tabs = ['medications', 'text', 'analyses'] as const;

@@ -1,6 +1,6 @@
 import { ActionIcon, Anchor, CloseButton, Combobox, Menu, useCombobox } from '@mantine/core';
 import { IconCheck } from '@tabler/icons-react';
-import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import type { Found } from '#shared/fuzzy-search.ts';
@@ -11,6 +11,7 @@ import type { EditedBlock } from '../composer/store.ts';
 import classes from './lines.module.css';
 import { PinnedInstructionButton } from './pin-button.tsx';
 import { priceText } from './price.ts';
+import { renamed } from './renamed.ts';
 
 interface Props {
   block: EditedBlock;
@@ -39,6 +40,7 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
   const [wasInInstructions, setWasInInstructions] = useState(false);
   const [monograph, setMonograph] = useState<DrugEntry | null>(null);
   const instructions = useRef<HTMLTextAreaElement>(null);
+  const isRenamed = useRef(false);
   const { items: options, isSure } = useMemo(
     () => (isSearching && search?.(name)) || nothingFound,
     [isSearching, search, name],
@@ -49,20 +51,30 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
     if (isOpen && isSure) list.selectFirstOption();
     else list.resetSelectedOption();
   }, [options]);
+  const proposed = block.isProposed ? block.line2 : '';
+  useLayoutEffect(() => {
+    if (proposed && document.activeElement === instructions.current) instructions.current?.select();
+  }, [proposed]);
+
+  function rename(product: MedicationBlock) {
+    isRenamed.current = true;
+    onChange(renamed(block, product));
+  }
 
   function goToInstructions(drug?: DrugEntry) {
     flushSync(() => {
       setSearching(false);
       if (drug)
-        onChange({
+        rename({
           line1: drug.full_name,
-          line2: block.line2,
           medicationId: drug.medication_id,
           esanteId: drug.esante_id,
           cnsId: drug.cns_id,
         });
     });
-    instructions.current?.focus();
+    const field = instructions.current;
+    field?.setSelectionRange(field.value.length, field.value.length);
+    field?.focus();
   }
   function empty() {
     setSearching(false);
@@ -103,11 +115,14 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
             value={name}
             onChange={({ currentTarget }) => {
               setSearching(true);
-              // Another name is another medicine, so the line loses its ids.
-              onChange({ line1: currentTarget.value, line2: block.line2, medicationId: null });
+              rename({ line1: currentTarget.value, medicationId: null });
             }}
             onKeyDown={onNameKey}
-            onBlur={() => setSearching(false)}
+            onBlur={() => {
+              setSearching(false);
+              // The next medicine that is typed here begins without the instructions of this one.
+              if (!name && !onRemove && block.former) onChange({});
+            }}
           />
         </Combobox.Target>
         <Combobox.Dropdown>
@@ -147,8 +162,19 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
           aria-label={instructionsLabel}
           placeholder={instructionsLabel}
           value={block.line2 ?? ''}
-          onChange={({ currentTarget }) => onChange({ ...block, line2: currentTarget.value })}
-          onFocus={() => setWasInInstructions(true)}
+          onChange={({ currentTarget }) => {
+            const { isProposed: _, former: __, ...line } = block;
+            onChange({ ...line, line2: currentTarget.value });
+          }}
+          // A click only sets the cursor. Keys under another name replace what stood there.
+          onMouseDown={() => {
+            isRenamed.current = false;
+          }}
+          onFocus={({ currentTarget }) => {
+            setWasInInstructions(true);
+            if (isRenamed.current) currentTarget.select();
+            isRenamed.current = false;
+          }}
           onKeyDown={(event) => {
             if (!isPlainEnter(event)) return;
             event.preventDefault();

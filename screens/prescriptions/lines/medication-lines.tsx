@@ -23,7 +23,6 @@ export function MedicationLines({ blocks, onChange }: LinesProps) {
   const typed = blocks.find(({ tmp }) => tmp) ?? {};
   const latest = useRef({ blocks, onChange });
   latest.current = { blocks, onChange };
-  const suggested = useRef('');
 
   useEffect(() => {
     if (blocks.length) box.current?.scrollTo({ top: box.current.scrollHeight });
@@ -32,26 +31,25 @@ export function MedicationLines({ blocks, onChange }: LinesProps) {
   const typedField = (selector: string) =>
     box.current?.lastElementChild?.querySelector<HTMLInputElement>(selector);
   const put = (lines: readonly EditedBlock[], line: EditedBlock) =>
-    onChange(line.line1 || line.line2 ? [...lines, { ...line, tmp: true }] : lines);
+    onChange(line.line1 || line.line2 || line.former ? [...lines, { ...line, tmp: true }] : lines);
 
-  /** A quick hand may have added the line by the time the answer comes. Typed instructions are never replaced. */
-  async function suggest(medicationId: number) {
+  /** A line may have moved by the time the answer comes. Typed instructions are never replaced. */
+  async function propose(medicationId: number, place: number) {
     const { instructions } = await request('get-suggested-instruction', { id: medicationId });
     const { blocks, onChange } = latest.current;
-    const index = blocks.findLastIndex((block) => block.medicationId === medicationId);
+    const isIt = (block: EditedBlock | undefined) => block?.medicationId === medicationId;
+    const index = isIt(blocks[place]) ? place : blocks.findLastIndex(isIt);
     const block = blocks[index];
-    if (!box.current || !block || block.line2 || !instructions) return;
-    suggested.current = instructions;
-    flushSync(() => onChange(blocks.with(index, { ...block, line2: instructions })));
-    const field = typedField('textarea');
-    if (block.tmp && field === document.activeElement) field?.select();
+    if (!box.current || !block || !instructions || !takesProposal(block)) return;
+    flushSync(() => onChange(blocks.with(index, { ...block, line2: instructions, isProposed: true })));
   }
 
-  function changeTyped(line: EditedBlock) {
-    const isOtherMedicine = (line.medicationId ?? null) !== (typed.medicationId ?? null);
-    // One medicine's suggestion must not stay under another's name.
-    put(added, isOtherMedicine && line.line2 === suggested.current ? { ...line, line2: '' } : line);
-    if (isOtherMedicine && line.medicationId) suggest(line.medicationId).catch(console.error);
+  function change(place: number, line: EditedBlock) {
+    const isTyped = place === added.length;
+    const before = isTyped ? typed : added[place];
+    put(isTyped ? added : added.with(place, line), isTyped ? line : typed);
+    if (line.medicationId && line.medicationId !== before?.medicationId && takesProposal(line))
+      propose(line.medicationId, place).catch(console.error);
   }
 
   function addTyped() {
@@ -82,7 +80,7 @@ export function MedicationLines({ blocks, onChange }: LinesProps) {
         <MedicationLine
           key={index}
           {...{ block, search }}
-          onChange={(line) => put(added.with(index, line), typed)}
+          onChange={(line) => change(index, line)}
           onDone={() => typedField('input')?.focus()}
           onRemove={() => {
             put(added.toSpliced(index, 1), typed);
@@ -90,10 +88,18 @@ export function MedicationLines({ blocks, onChange }: LinesProps) {
           }}
         />
       ))}
-      <MedicationLine block={typed} search={search} onChange={changeTyped} onDone={addTyped} />
+      <MedicationLine
+        block={typed}
+        search={search}
+        onChange={(line) => change(added.length, line)}
+        onDone={addTyped}
+      />
     </div>
   );
 }
+
+/** Who has typed instructions for the medicine before would take proposed ones for his own. */
+const takesProposal = ({ line2, former }: EditedBlock): boolean => !line2 && (!former || !!former.isProposed);
 
 /** The same as a field of a form. */
 export const MedicationLinesField = (props: LinesProps) => (
