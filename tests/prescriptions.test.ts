@@ -130,7 +130,9 @@ test('a prescription is renewed with one tick, and a medicine proposes its usual
   await page.click(newLine, { count: 3 });
   await choose('amoxi 500', 'Amoxicilline');
   await inDose('');
-  await press('Enter');
+  // F8 leads to the next medicine, although this one was left without Enter.
+  await page.focus('[data-first-field] textarea');
+  await press('F8');
   await composerHolds(1);
   await choose('tisa', 'Tisane');
   await inDose('Le soir');

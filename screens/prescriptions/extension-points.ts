@@ -16,6 +16,8 @@ export interface ComposerTab {
   isFilled(state: ComposerState): boolean;
   /** Something typed would be missing on paper. Leaving the tab's field may still take it. */
   isUnfinished?(state: ComposerState): boolean;
+  /** Finishes what was chosen in the tab's field, so that F8 leads to an empty one. */
+  finish?(state: ComposerState): Partial<ComposerState>;
   /** Edits the state of `useComposer(patientId)`. The field with `data-composer-focus` takes the focus. */
   editor: Slot<{ patientId: number }>;
   /** Stores and prints the tab's content, then empties it. */

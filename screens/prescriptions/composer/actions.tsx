@@ -9,6 +9,7 @@ import { ChronicTreatmentListModal } from '../../record/fixed-data/chronic-list-
 import { confirm } from '../../ui/pages/confirm.tsx';
 import { VidalCheckModal } from '../check/check-dialog.tsx';
 import { editedTemplate } from '../templates/edited-template.ts';
+import { withTypedAdded } from './selection.ts';
 import { composerOf, emptyContent } from './store.ts';
 
 /* The history's actions on what the composer holds. */
@@ -50,7 +51,7 @@ export async function addPrescriptionTemplate({ doctor, patientId }: ActionHost)
 
 export function saveAsChronicTreatment({ doctor, patientId, openDialog }: ActionHost) {
   const { state, text } = composerOf(doctor, patientId);
-  const blocks = namedBlocks(state.blocks).map(({ tmp: _, ...block }) => block);
+  const blocks = withTypedAdded(namedBlocks(state.blocks));
   openDialog((close) => (
     <ChronicTreatmentListModal patientId={patientId} content={{ blocks, text }} onClose={close} />
   ));

@@ -53,7 +53,7 @@ export function ComposerBlock({ patientId, item }: BlockProps) {
   // Each editor is mounted, so that its field can take the focus at once.
   const field = () => box.current?.querySelector<HTMLElement>('[data-current] [data-composer-focus]');
   function show(tab: ComposerTab | undefined) {
-    if (tab) flushSync(() => composer.set({ tab: tab.key }));
+    if (tab) flushSync(() => composer.set({ tab: tab.key, ...tab.finish?.(composer.state) }));
     field()?.focus();
   }
   function print() {

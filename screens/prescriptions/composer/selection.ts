@@ -6,6 +6,10 @@ import type { ComposerState } from './store.ts';
 /** A line of the history, a template or a chronic list. It is ticked while the composer holds it. */
 export type Pickable = { block: MedicationBlock } | { textLine: TextLine } | { analysis: AnalysisBlock };
 
+/** The line being typed becomes one like the others. */
+export const withTypedAdded = (blocks: ComposerState['blocks']): ComposerState['blocks'] =>
+  blocks.map(({ tmp: _, isNamed: __, ...line }) => line);
+
 export const isSameMedicine = (one: MedicationBlock, other: MedicationBlock) =>
   one.line1 === other.line1 && (one.line2 ?? '') === (other.line2 ?? '');
 

@@ -23,6 +23,8 @@ import { askBeforeClose } from '../../ui/pages/unsaved.ts';
 /** `tmp` marks the line that is being typed, which is the last one. */
 export type EditedBlock = MedicationBlock & {
   tmp?: boolean;
+  /** Somebody went on from its name to its instructions. */
+  isNamed?: boolean;
   /** The products that a dictated medicine can be. */
   aiAlternatives?: readonly MedicationBlock[];
   /** The instructions are those that the product proposes. */

@@ -172,6 +172,7 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
           }}
           onFocus={({ currentTarget }) => {
             setWasInInstructions(true);
+            if (!onRemove && !block.isNamed && name.trim()) onChange({ ...block, isNamed: true });
             if (isRenamed.current) currentTarget.select();
             isRenamed.current = false;
           }}

@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { useRequest } from '../../data/operations.ts';
 import { ReadFailure } from '../../record/page/read-failure.tsx';
+import { withTypedAdded } from '../composer/selection.ts';
 import type { EditedBlock } from '../composer/store.ts';
 import classes from './lines.module.css';
 import { MedicationLine } from './medication-line.tsx';
@@ -53,8 +54,7 @@ export function MedicationLines({ blocks, onChange }: LinesProps) {
   }
 
   function addTyped() {
-    const { tmp: _, ...line } = typed as EditedBlock;
-    if (line.line1?.trim()) onChange([...added, line]);
+    if (typed.line1?.trim()) onChange(withTypedAdded(blocks));
     typedField('input')?.focus();
   }
 
