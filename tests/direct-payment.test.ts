@@ -9,6 +9,7 @@ import { addDays, localDay, printedDay, printedShortDay } from '#shared/dates.ts
 import { directPayments, paymentModels } from '#stand-ins/cns/direct-payments.ts';
 import { startSoapStandIns } from '#stand-ins/cns/soap.ts';
 import type { Application } from './application.ts';
+import { delayAnswersTo } from './lose-answer.ts';
 import { startServer, startWorkstation } from './practice.ts';
 import { testPrinter } from './printer.ts';
 
@@ -186,4 +187,38 @@ test('an unpaid classic invoice is converted from the history', async () => {
   await click('Payé par CNS');
   await see('Paiement enregistré');
   expect(invoices().slice(5)).toMatchObject([{ marked: 1 }]);
+});
+
+test('who presses Enter impatiently sees the payment before he pays, and a failure before he leaves it', async () => {
+  await enterActs('thi', 'rue Basse', 'c1');
+  const letSimulationCome = await delayAnswersTo(page, 'simulate-direct-payment');
+  await payDirectly();
+  await see('La CNS calcule sa part');
+  await press('Enter');
+  await page.evaluate(() => {
+    let shownAt = 0;
+    document.addEventListener('focusin', () => {
+      shownAt = performance.now();
+    });
+    document.addEventListener(
+      'click',
+      () => Object.assign(window, { seenFor: performance.now() - shownAt }),
+      {
+        capture: true,
+        once: true,
+      },
+    );
+  });
+  await letSimulationCome();
+  await page.waitForSelector('button:focus ::-p-text(Espèces)');
+  soap.next({ fault: 'SERVICE_UNAVAILABLE' });
+  const letPaymentCome = await delayAnswersTo(page, 'write-direct-payment');
+  // Whoever goes on pressing pays all the same.
+  while (!(await page.$('::-p-text(La CNS valide le paiement…)'))) await press('Enter');
+  expect(await page.evaluate(() => Reflect.get(window, 'seenFor'))).toBeGreaterThan(1000);
+  await press('Enter');
+  await letPaymentCome();
+  await page.waitForSelector('button:focus ::-p-text(Revenir à la simulation)');
+  await press('Enter');
+  await see('Rien n’a été payé');
 });

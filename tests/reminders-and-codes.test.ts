@@ -184,6 +184,12 @@ test('a house call that is paid at once waits for its official kilometres, unles
   await page.keyboard.press('Backspace');
   await page.keyboard.type('\n\n');
   await see(waits);
+  await page.keyboard.press('Enter');
+  await see(waits);
   await letDistanceCome();
   await see('× 22');
+  // Nobody pays by the Enter that was meant to end the wait.
+  await page.waitForSelector('button:focus ::-p-text(Espèces)');
+  await page.keyboard.press('Enter');
+  await see('Non payé');
 });

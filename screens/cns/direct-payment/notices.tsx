@@ -9,6 +9,7 @@ import { WindowDoctor } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
 import { text, type Text as Words } from '../../data/text.ts';
 import { EHealthIdForm } from '../../doctors/health-id-form.tsx';
+import { useImpatientEnter } from '../../ui/pages/impatient-enter.ts';
 
 /** What happened, and what to do about it. */
 const failureTexts: Record<CnsFailureKind, Words> = {
@@ -130,9 +131,12 @@ export function AnomalyText({ anomaly, withId }: { anomaly: CnsAnomaly; withId?:
   );
 }
 
-export const Waiting = ({ children }: { children: ReactNode }) => (
-  <Stack align="center" role="status" pt="xl">
-    <Loader />
-    <Text c="dimmed">{children}</Text>
-  </Stack>
-);
+export function Waiting({ children }: { children: ReactNode }) {
+  useImpatientEnter();
+  return (
+    <Stack align="center" role="status" pt="xl">
+      <Loader />
+      <Text c="dimmed">{children}</Text>
+    </Stack>
+  );
+}

@@ -2,6 +2,7 @@ import { Text } from '@mantine/core';
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useDelayElapsed } from '../../../ui/pages/delay-elapsed.ts';
+import { useImpatientEnter } from '../../../ui/pages/impatient-enter.ts';
 
 interface Props {
   isAsked: boolean;
@@ -11,15 +12,22 @@ interface Props {
 
 /**
  * Rendered while the payment waits for the official distance. Any key or click ends the wait, or the payment would open
- * while the user types the kilometres.
+ * while the user types the kilometres. Enter would only begin it again.
  */
 export function AwaitedDistance({ isAsked, onAnswered, onStop }: Props) {
   const { t } = useTranslation();
+  useImpatientEnter();
   useEffect(() => {
-    const acts = ['keydown', 'pointerdown'];
-    for (const act of acts) window.addEventListener(act, onStop, true);
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== 'Enter' || event.ctrlKey || event.metaKey) return onStop();
+      event.preventDefault();
+      event.stopPropagation();
+    };
+    window.addEventListener('keydown', onKeyDown, true);
+    window.addEventListener('pointerdown', onStop, true);
     return () => {
-      for (const act of acts) window.removeEventListener(act, onStop, true);
+      window.removeEventListener('keydown', onKeyDown, true);
+      window.removeEventListener('pointerdown', onStop, true);
     };
   }, [onStop]);
   useEffect(() => {
