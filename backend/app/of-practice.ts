@@ -39,11 +39,13 @@ export function ofPractice(
         return { doctor, code };
       }
     };
-    const askInTime = (doctor: DoctorCode) =>
-      Promise.race([
-        askOne(doctor),
-        wait(patienceMs, { doctor, code: 'server_unreachable' }, { ref: false }),
-      ]);
+    const slow: unknown[] = [];
+    const askInTime = async (doctor: DoctorCode) => {
+      const late = { doctor, code: 'server_unreachable' };
+      const one = await Promise.race([askOne(doctor), wait(patienceMs, late, { ref: false })]);
+      if (one === late) slow.push(late);
+      return one;
+    };
     const asking = [...doctors].map((doctor) =>
       patienceMs && own && doctor !== own ? askInTime(doctor) : askOne(doctor),
     );
@@ -53,7 +55,8 @@ export function ofPractice(
     }
     // On the practice's pages, no account may be open.
     const present = own ?? outcome.answers[0]?.doctor;
-    const removed = present ? await findRemoved(present, outcome.failed, ask) : [];
+    const silent = outcome.failed.filter((each) => !slow.includes(each));
+    const removed = present ? await findRemoved(present, silent, ask) : [];
     return { ...outcome, failed: outcome.failed.filter(({ doctor }) => !removed.includes(doctor)) };
   };
 }

@@ -19,6 +19,7 @@ import {
   setDoctorClientToken,
   setDoctorServerIpAndPort,
   setIsClient,
+  setServerComputer,
   setStoredUserPassword,
   setUserDataFolder,
 } from '../core/data/installation.ts';
@@ -197,6 +198,8 @@ test('a search and a record go on without a colleague whose computer sleeps, unl
   await once(sleeping, 'listening');
   setDoctorServerIpAndPort(`127.0.0.8:${(sleeping.address() as AddressInfo).port}`, colleague);
   setDoctorClientToken('s3cret', colleague);
+  // A server beside the own one, which doesn't know him: he isn't removed only because he is slow.
+  for (const each of [doctor, colleague]) setServerComputer('one-computer', each);
   onTestFinished(() => setDoctorClientToken('', colleague));
   const settled: string[] = [];
   const ask = async (name: string, operation: string, input: object) => {
@@ -222,6 +225,7 @@ test('a search and a record go on without a colleague whose computer sleeps, unl
     ]),
   });
   expect(settled).toEqual(['person', 'record']);
+  setServerComputer('another', colleague);
   sleeping.close().closeAllConnections();
   expect(await program).toMatchObject(withoutHim);
   await slow;

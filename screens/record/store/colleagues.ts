@@ -1,3 +1,4 @@
+import { replaceEqualDeep } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import type { Origin } from '#shared/records/aggregate.ts';
 import type { ChronicTreatmentList } from '#shared/records/chronic-lists.ts';
@@ -7,19 +8,34 @@ import {
   type FixedDataType,
   isSameFixedDataType,
 } from '#shared/records/fixed-data.ts';
-import { useAnswer } from '../../data/operations.ts';
+import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { useRecordData } from './record.ts';
 
-/** Whoever is slow is named first, and what he notes is added once he answers. */
+type Found = AnswerOf<'get-colleagues-fixed-data'>;
+
+/** Whoever is slow is named first, and what he notes is added once he answers. Until then, what he had noted stays. */
 export function useColleaguesFixedData(patientId: number) {
-  const inTime = useAnswer('get-colleagues-fixed-data', { patientId });
+  const structuralSharing = (before: unknown, now: unknown) => withSilent(before as Found, now as Found);
+  const inTime = useAnswer('get-colleagues-fixed-data', { patientId }, { structuralSharing });
   const isPartial = !!inTime.data?.failed.length;
   const whole = useAnswer(
     'get-colleagues-fixed-data',
     { patientId, waitsForAll: true },
-    { enabled: isPartial },
+    { enabled: isPartial, structuralSharing },
   );
-  return isPartial && whole.data ? whole : inTime;
+  const data = useMemo(() => whole.data && withSilent(inTime.data, whole.data), [inTime.data, whole.data]);
+  return isPartial && data ? { ...whole, data } : inTime;
+}
+
+/** Adds what was last known of each colleague who doesn't answer. Whoever refuses is left out. */
+export function withSilent(before: Found | undefined, now: Found): Found {
+  const isSilent = (code: string) =>
+    now.failed.some((each) => each.doctorCode === code && each.code === 'server_unreachable');
+  // With another number, the card may be another person's.
+  const known = before?.matricule === now.matricule ? before.colleagues : [];
+  const colleagues = [...now.colleagues, ...known.filter(({ doctorCode }) => isSilent(doctorCode))];
+  colleagues.sort((one, other) => one.doctorName.localeCompare(other.doctorName));
+  return replaceEqualDeep(before, { ...now, colleagues });
 }
 
 /** What one colleague holds for one fixed-data type. */
