@@ -181,15 +181,15 @@ test.each([
     'a plain end of the formatted text',
     multipart(
       'alternative',
-      part('text/plain', 'All'),
+      part('text/plain', 'One, 2 < 3'),
       multipart('mixed', one, photo, part('text/plain', '2 < 3')),
     ),
-    { body: '<p>One</p><br />2 &lt; 3', text: 'All', files: ['photo.png'] },
+    { body: '<p>One</p><br />2 &lt; 3', text: 'One, 2 < 3', files: ['photo.png'] },
   ],
   [
     'two versions of each form',
-    multipart('alternative', part('text/plain', 'First'), part('text/plain', 'Second'), one, two),
-    { body: '<p>Two</p>', text: 'First', files: [] },
+    multipart('alternative', part('text/plain', 'Two, first'), part('text/plain', 'Two, second'), one, two),
+    { body: '<p>Two</p>', text: 'Two, first', files: [] },
   ],
 ])('a letter with %s is shown whole, and quoted once', async (_, content, shown) => {
   const { ask, deliver, list } = await open();
