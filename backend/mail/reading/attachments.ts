@@ -1,5 +1,11 @@
-import { extensionOfName, mediaTypeOf, safePatientFileName } from '#shared/files/file-types.ts';
+import {
+  extensionOfName,
+  isKnownExtension,
+  mediaTypeOf,
+  safePatientFileName,
+} from '#shared/files/file-types.ts';
 import type { AttachmentVerdict } from '#shared/mail/mail.ts';
+import type { StoredAttachment } from '../mailboxes/mailbox.ts';
 
 type PreviewType = NonNullable<AttachmentVerdict['previewType']>;
 
@@ -34,20 +40,33 @@ const images: [signature: RegExp, mime: string][] = [
   [/^52494646.{8}57454250/, 'image/webp'],
   [/^424d/, 'image/bmp'],
   [/^(49492[ab]00|4d4d002[ab])/, 'image/tiff'],
+  // Phones also name these ".jpg".
+  [/^.{8}66747970(68656963|68656978|6d696631)/, 'image/heic'],
 ];
-const signatures = new Map<string, RegExp>([
-  ...words('zip xlsx pptx odt ods odp').map((extension) => [extension, ZIP] as const),
-  ...words('xls ppt').map((extension) => [extension, COMPOUND] as const),
+
+type Check = (head: string, bytes: Buffer) => boolean;
+const startsWith =
+  (signature: RegExp): Check =>
+  (head) =>
+    signature.test(head);
+const ENCRYPTED = Buffer.from('EncryptedPackage', 'utf16le');
+/** With a password, such a document is a compound file. */
+const isNewerOffice: Check = (head, bytes) =>
+  ZIP.test(head) || (COMPOUND.test(head) && bytes.includes(ENCRYPTED));
+const contentChecks = new Map<string, Check>([
+  ...words('xlsx pptx').map((extension) => [extension, isNewerOffice] as const),
+  ...words('zip odt ods odp').map((extension) => [extension, startsWith(ZIP)] as const),
+  ...words('xls ppt').map((extension) => [extension, startsWith(COMPOUND)] as const),
   // Many programs save rich text as ".doc".
-  ['doc', /^(d0cf11e0|7b5c727466)/],
-  ['rtf', /^7b5c727466/],
+  ['doc', startsWith(/^(d0cf11e0|7b5c727466)/)],
+  ['rtf', startsWith(/^7b5c727466/)],
 ]);
 
 /** Returns the media type if the content is what the name says. */
 const previewMime: Record<PreviewType, (head: string, bytes: Buffer) => string | false | undefined> = {
   pdf: (_, bytes) => bytes.subarray(0, 1024).includes('%PDF-') && 'application/pdf',
   image: (head) => images.find(([signature]) => signature.test(head))?.[1],
-  docx: (head) => ZIP.test(head) && mediaTypeOf('docx'),
+  docx: (head, bytes) => isNewerOffice(head, bytes) && mediaTypeOf('docx'),
   text: (head, bytes) => (/^(fffe|feff)/.test(head) || !bytes.subarray(0, 8192).includes(0)) && 'text/plain',
 };
 
@@ -59,6 +78,25 @@ export function cleanAttachmentName(name: string): string {
   const trimmed = visible.slice(0, end);
   const ending = /\.[\w-]{1,20}$/.exec(trimmed)?.[0] ?? '';
   return safePatientFileName(trimmed.slice(0, end - ending.length)) + ending;
+}
+
+/** Plain texts are left out: an ending that is unknown here, such as ".001", may tell a program what they are. */
+const extensionOfType = new Map([
+  ...words('pdf jpg png gif webp bmp tif heic doc docx rtf dcm').map(
+    (extension) => [mediaTypeOf(extension), extension] as const,
+  ),
+  ['application/vnd.openxmlformats-officedocument.spreadsheetml.sheet', 'xlsx'],
+]);
+
+/** Names a file so that programs open it, also if its sender called it "Compte rendu Dr. Weber". */
+export function attachmentName({
+  name,
+  contentType,
+}: Pick<StoredAttachment, 'name' | 'contentType'>): string {
+  const clean = cleanAttachmentName(name);
+  const isTyped = isKnownExtension(extensionOfName(clean)) || judgeName(clean).kind === 'blocked';
+  const extension = isTyped ? undefined : extensionOfType.get(contentType.toLowerCase());
+  return extension ? `${clean}.${extension}` : clean;
 }
 
 export function judgeName(name: string): Omit<AttachmentVerdict, 'mime'> {
@@ -78,6 +116,6 @@ export function classifyAttachment(name: string, bytes: Buffer): AttachmentVerdi
     const mime = previewMime[previewType](head, bytes);
     return mime ? { kind, previewType, mime } : { kind: 'blocked', ...opaque };
   }
-  const isDisguised = signatures.get(extensionOfName(name))?.test(head) === false;
+  const isDisguised = contentChecks.get(extensionOfName(name))?.(head, bytes) === false;
   return { kind: isDisguised ? 'blocked' : 'save', ...opaque };
 }

@@ -9,7 +9,7 @@ import type { DoctorData } from '../../core/database.ts';
 import { fail, failedWith } from '../mail-error.ts';
 import type { Mailbox } from '../mailboxes/mailbox.ts';
 import { mailboxOf } from '../mailboxes/open-mailboxes.ts';
-import { classifyAttachment, cleanAttachmentName, judgeName } from './attachments.ts';
+import { attachmentName, classifyAttachment, judgeName } from './attachments.ts';
 import { renderMessageContent } from './display.ts';
 
 export async function readMailMessage(
@@ -35,7 +35,7 @@ export async function readMailMessage(
     bcc,
     replyTo,
     attachments: message.attachments.map(({ partId, size, ...attachment }) => {
-      const name = cleanAttachmentName(attachment.name);
+      const name = attachmentName(attachment);
       return { partId, name, size, ...judgeName(name) };
     }),
     senderVerified: isSenderVerified(account, from, message.authResults) || (await isOwnCopy()),
@@ -46,7 +46,7 @@ export async function readMailMessage(
 /** The bytes of a blocked attachment never leave this function. */
 export async function readMailAttachment(data: DoctorData, ref: MessageRef, partId: string) {
   const file = await (await mailboxOf(data, ref.accountId)).mailbox.attachment(ref, partId);
-  const filename = cleanAttachmentName(file.filename);
+  const filename = attachmentName({ name: file.filename, contentType: file.contentType });
   const verdict = classifyAttachment(filename, file.content);
   return verdict.kind === 'blocked' ? fail('blocked', filename) : { ...file, filename, verdict };
 }

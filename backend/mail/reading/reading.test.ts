@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { buildMailViewDocument } from '#shared/mail/view.ts';
 import { segmentOf } from '../mailboxes/mailbox.ts';
-import { classifyAttachment, cleanAttachmentName } from './attachments.ts';
+import { attachmentName, classifyAttachment, cleanAttachmentName } from './attachments.ts';
 import { decodeTextPart, decodeTransfer, previewOf } from './decode.ts';
 import { renderMessageContent } from './display.ts';
 import { isSenderVerified } from './sender-trust.ts';
@@ -93,6 +93,9 @@ test('flowed lines are joined, but not the signature’s separator', () => {
   expect(decodeTextPart({ bytes, html: false, flowed: true })).toBe('> one two\n-- \nAnna');
 });
 
+const compound = '\xd0\xcf\x11\xe0\xa1\xb1\x1a\xe1';
+const encrypted = [...'EncryptedPackage'].map((letter) => `${letter}\0`).join('');
+
 test.each([
   ['bilan.PDF', '%PDF-1.4', 'preview'],
   ['fax.tif', 'II*\0', 'preview'],
@@ -103,8 +106,25 @@ test.each([
   ['photo\u202Egpj.exe', 'text', 'blocked'],
   ['script.js. ', 'text', 'blocked'],
   [`bilan.pdf${' '.repeat(200)}.bat`, '%PDF-', 'blocked'],
+  ['photo.jpg', '\0\0\0 ftypheic', 'preview'],
+  ['lettre.docx', `${compound}${encrypted}`, 'preview'],
+  ['liste.xlsx', `${compound}${encrypted}`, 'save'],
+  ['installer.docx', compound, 'blocked'],
+  ['installer.pdf', `${compound}${encrypted}`, 'blocked'],
 ])('the attachment %j that starts with %j: %s', (name, content, kind) => {
-  expect(classifyAttachment(cleanAttachmentName(name), Buffer.from(content)).kind).toBe(kind);
+  expect(classifyAttachment(cleanAttachmentName(name), Buffer.from(content, 'latin1')).kind).toBe(kind);
+});
+
+test.each([
+  ['Compte rendu Dr. Weber', 'application/pdf', 'Compte rendu Dr. Weber.pdf'],
+  ['Analyse 12.03.2026', 'application/pdf', 'Analyse 12.03.2026.pdf'],
+  ['attachment', 'application/pdf', 'attachment.pdf'],
+  ['scan.JPG', 'application/pdf', 'scan.JPG'],
+  ['bilan.exe', 'application/pdf', 'bilan.exe'],
+  ['LABO.001', 'text/plain', 'LABO.001'],
+  ['mesures.dat', 'application/octet-stream', 'mesures.dat'],
+])('the attachment %j of the type %s is called %j', (name, contentType, expected) => {
+  expect(attachmentName({ name, contentType })).toBe(expected);
 });
 
 test.each([
