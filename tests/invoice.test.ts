@@ -65,8 +65,12 @@ test('a known patient’s consultation is typed, paid in cash and printed withou
   await page.keyboard.type('mul');
   await press('Enter');
   await see('rue Haute');
-  await page.keyboard.type('c1');
-  await press('Enter', 'Enter');
+  await page.keyboard.type('c2\nc1\n');
+  // Held too long, the key erases a code. The next press removes its act.
+  await press('ArrowUp', 'ArrowUp');
+  for (const _ of 'held') await page.keyboard.down('Backspace');
+  await page.keyboard.up('Backspace');
+  await press('Backspace', 'Enter', 'Enter');
   await confirm('Espèces');
   await confirm('Imprimer');
   await see('Enregistrer la consultation');

@@ -99,6 +99,9 @@ test('a visit is written, saved and billed by keyboard alone', async () => {
   await write(page, 'CIM-10', 'bronch');
   await see(page, 'J20.9');
   await page.keyboard.press('Enter');
+  await page.keyboard.type('an');
+  for (const _ of 'held') await page.keyboard.down('Backspace');
+  await page.keyboard.up('Backspace');
   await page.keyboard.type('angine blanche');
   await write(page, 'Allergies', 'Pénicilline');
   await write(page, 'CIM-10', 'r05');

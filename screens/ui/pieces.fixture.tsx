@@ -1,4 +1,4 @@
-import { MantineProvider } from '@mantine/core';
+import { MantineProvider, MultiSelect } from '@mantine/core';
 import '@mantine/core/styles.css';
 import { ModalsProvider } from '@mantine/modals';
 import { QueryClient, QueryClientProvider, useQuery } from '@tanstack/react-query';
@@ -41,6 +41,7 @@ function Pieces() {
   const [diagnosis, setDiagnosis] = useState<(typeof people)[0] | null>(null);
   const [payer, setPayer] = useState('Commune de Steinfort');
   const [day, setDay] = useState<string | null>(null);
+  const [insurers, setInsurers] = useState(payers.slice(0, 3));
   const [opened, open] = useState('');
   const rows = useQuery({ queryKey: ['people'], queryFn: async () => people });
   return (
@@ -70,9 +71,18 @@ function Pieces() {
         nameOf={({ name }) => name}
       />
       <DateField means="nearest" label="Date" value={day} onChange={setDay} />
+      <MultiSelect label="Assurances" searchable data={payers} value={insurers} onChange={setInsurers} />
       <button type="submit">Enregistrer</button>
       <output>
-        {JSON.stringify({ person: person?.name, diagnosis: diagnosis?.name, payer, day, opened })}
+        {JSON.stringify({
+          person: person?.name,
+          diagnosis: diagnosis?.name,
+          payer,
+          day,
+
+          insurers,
+          opened,
+        })}
       </output>
       <Nested depth={2} />
       <Answered by={useFound('panne')}>{() => null}</Answered>

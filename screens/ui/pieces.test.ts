@@ -36,7 +36,6 @@ const state = async () => JSON.parse(await page.$eval('output', ({ textContent }
 const press = async (...keys: Parameters<Page['keyboard']['press']>[0][]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
-
 test('somebody is found by typing: at once with Enter, further down with the arrows, and left alone by Escape', async () => {
   await page.focus('::-p-aria(Patient)');
   await page.keyboard.type('mul');
@@ -249,4 +248,14 @@ test('typing the present choice’s name again and Enter keeps it', async () => 
   await page.keyboard.type('Commune de Steinfort');
   await press('Enter', 'Enter');
   await expect.poll(state).toMatchObject({ payer: 'Commune de Steinfort', opened: 'submitted' });
+});
+
+test('Backspace held to erase a word leaves the choices before it, and one press removes one', async () => {
+  await page.focus('::-p-aria([name="Assurances"][role="combobox"])');
+  await page.keyboard.type('mam');
+  for (const _ of 'held for long') await page.keyboard.down('Backspace');
+  await page.keyboard.up('Backspace');
+  expect((await state()).insurers).toHaveLength(3);
+  await press('Backspace');
+  expect((await state()).insurers).toHaveLength(2);
 });

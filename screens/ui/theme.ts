@@ -11,7 +11,7 @@ import {
   Tooltip,
 } from '@mantine/core';
 import i18next from 'i18next';
-import type { MouseEvent } from 'react';
+import type { KeyboardEvent, MouseEvent } from 'react';
 
 /** The one accent: what can be done next, and where one is. Red, yellow and green only carry a meaning. */
 const petrol: MantineColorsTuple = [
@@ -54,6 +54,11 @@ const dark: MantineColorsTuple = [
 
 /** Enter takes the first suggestion for what was typed. */
 const suggests = { defaultProps: { selectFirstOptionOnChange: true } };
+
+/** Backspace removes a choice, but not while it is held to erase a text. */
+function stopAtEmptyField(event: KeyboardEvent<HTMLInputElement>): void {
+  if (event.key === 'Backspace' && event.repeat && !event.currentTarget.value) event.preventDefault();
+}
 
 /** Control sizes, and the few things that a component has no prop for, are in theme.css. */
 export const theme = createTheme({
@@ -116,7 +121,7 @@ export const theme = createTheme({
         lockScroll: false,
       },
     }),
-    MultiSelect: suggests,
+    MultiSelect: { defaultProps: { ...suggests.defaultProps, onKeyDown: stopAtEmptyField } },
     Notification: {
       defaultProps: () => ({
         closeButtonProps: { 'aria-label': i18next.t('ui.closeNotice', 'Masquer le message') },

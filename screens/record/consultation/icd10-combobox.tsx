@@ -66,9 +66,10 @@ export function Icd10Combobox({ id, value, onChange, onBlur }: Props) {
     input.current?.focus();
   }
   function onKeyDown(event: KeyboardEvent) {
-    const { key, ctrlKey, metaKey, nativeEvent } = event;
+    const { key, ctrlKey, metaKey, repeat, nativeEvent } = event;
     if (nativeEvent.isComposing) return;
-    if (key === 'Backspace' && !query && codes.length > 0) setCodes(codes.slice(0, -1));
+    // Held to erase a word, the key stops there.
+    if (key === 'Backspace' && !repeat && !query && codes.length > 0) setCodes(codes.slice(0, -1));
     const isMeant = typed.length > 0 || suggestions.length === 0;
     if (key === 'Enter' && options && query.trim() && isMeant && list.getSelectedOptionIndex() < 0) {
       event.preventDefault();

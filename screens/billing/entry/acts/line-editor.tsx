@@ -110,7 +110,9 @@ export function LineEditor(props: Props) {
     else if (key === 'ArrowLeft' && isAtEdge(input, 0)) next = beside(columns, row, field, -1);
     else if (key === 'ArrowRight' && isAtEdge(input, input.value.length))
       next = beside(columns, row, field, 1);
-    else if (key === 'Backspace' && field === 'code' && !input.value && row < open) {
+    else if (key === 'Backspace' && event.repeat && isAllMarked(input)) {
+      // Held too long, the key stops at the empty code, and leaves the line that has moved up.
+    } else if (key === 'Backspace' && field === 'code' && !input.value && row < open) {
       edit(lines[row]!.uuid, () => []);
       goTo(row, 'code');
     } else return;
@@ -216,7 +218,11 @@ function beside(columns: readonly Column[], row: number, field: string, step: nu
  * A field that was just focused has its text selected. Once the user types, the arrow keys move within the text
  * first.
  */
-function isAtEdge({ value, selectionStart, selectionEnd }: HTMLInputElement, edge: number): boolean {
-  const isAllMarked = selectionStart === 0 && selectionEnd === value.length;
-  return isAllMarked || (selectionStart === selectionEnd && selectionStart === edge);
+function isAtEdge(input: HTMLInputElement, edge: number): boolean {
+  const { selectionStart, selectionEnd } = input;
+  return isAllMarked(input) || (selectionStart === selectionEnd && selectionStart === edge);
+}
+
+function isAllMarked({ value, selectionStart, selectionEnd }: HTMLInputElement): boolean {
+  return selectionStart === 0 && selectionEnd === value.length;
 }
