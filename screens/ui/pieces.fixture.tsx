@@ -4,6 +4,7 @@ import { ModalsProvider } from '@mantine/modals';
 import { QueryClient, QueryClientProvider, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import { createRoot } from 'react-dom/client';
+import { AmountField } from './forms/amount-field.tsx';
 import { ChoiceField } from './forms/choice-field.tsx';
 import { DateField } from './forms/date-field.tsx';
 import { SearchSelect } from './forms/search-select.tsx';
@@ -41,6 +42,7 @@ function Pieces() {
   const [diagnosis, setDiagnosis] = useState<(typeof people)[0] | null>(null);
   const [payer, setPayer] = useState('Commune de Steinfort');
   const [day, setDay] = useState<string | null>(null);
+  const [amount, setAmount] = useState<string | number>(5);
   const [insurers, setInsurers] = useState(payers.slice(0, 3));
   const [opened, open] = useState('');
   const rows = useQuery({ queryKey: ['people'], queryFn: async () => people });
@@ -71,6 +73,7 @@ function Pieces() {
         nameOf={({ name }) => name}
       />
       <DateField means="nearest" label="Date" value={day} onChange={setDay} />
+      <AmountField label="Montant" value={amount} onChange={setAmount} />
       <MultiSelect label="Assurances" searchable data={payers} value={insurers} onChange={setInsurers} />
       <button type="submit">Enregistrer</button>
       <output>
@@ -79,7 +82,7 @@ function Pieces() {
           diagnosis: diagnosis?.name,
           payer,
           day,
-
+          amount,
           insurers,
           opened,
         })}

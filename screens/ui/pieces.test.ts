@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import puppeteer, { type Browser, type KeyInput, type Page } from 'puppeteer-core';
 import { build, type Rolldown } from 'vite';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { findBrowser, sandboxArguments } from '#desktop/browser.ts';
@@ -36,6 +36,12 @@ const state = async () => JSON.parse(await page.$eval('output', ({ textContent }
 const press = async (...keys: Parameters<Page['keyboard']['press']>[0][]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
+async function chord(key: KeyInput): Promise<void> {
+  await page.keyboard.down('Control');
+  await press(key);
+  await page.keyboard.up('Control');
+}
+
 test('somebody is found by typing: at once with Enter, further down with the arrows, and left alone by Escape', async () => {
   await page.focus('::-p-aria(Patient)');
   await page.keyboard.type('mul');
@@ -248,6 +254,29 @@ test('typing the present choice’s name again and Enter keeps it', async () => 
   await page.keyboard.type('Commune de Steinfort');
   await press('Enter', 'Enter');
   await expect.poll(state).toMatchObject({ payer: 'Commune de Steinfort', opened: 'submitted' });
+});
+
+test('an amount is what was typed, also in haste, and no arrow key changes it', async () => {
+  const shown = () => page.$eval('::-p-aria(Montant)', (input) => (input as HTMLInputElement).value);
+  await page.focus('::-p-aria(Montant)');
+  await chord('a');
+  // A busy page comes to its timers one key late.
+  await page.evaluate(() => {
+    let [due, waiting]: (() => void)[][] = [[], []];
+    window.setTimeout = ((run: () => void) => waiting!.push(run)) as typeof setTimeout;
+    const runDue = () => {
+      for (const run of due!) run();
+      [due, waiting] = [waiting, []];
+    };
+    addEventListener('keydown', runDue, { capture: true });
+  });
+  await page.keyboard.type('52,36');
+  await press('ArrowDown', 'PageDown', 'ArrowUp');
+  expect(await state()).toMatchObject({ amount: 52.36 });
+  await chord('a');
+  await page.keyboard.type('7');
+  await press('Tab');
+  await expect.poll(shown).toBe('7,00');
 });
 
 test('Backspace held to erase a word leaves the choices before it, and one press removes one', async () => {

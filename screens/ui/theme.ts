@@ -129,6 +129,8 @@ export const theme = createTheme({
     },
     // Above its button, and under what opens over the page.
     Indicator: { defaultProps: { zIndex: 1 } },
+    // The arrow keys would change an amount by one.
+    NumberInput: { defaultProps: { withKeyboardEvents: false } },
     PasswordInput: {
       defaultProps: () => ({
         visibilityToggleButtonProps: {

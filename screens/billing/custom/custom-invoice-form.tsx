@@ -13,6 +13,7 @@ import { notifySuccess } from '../../data/notifications.ts';
 import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { colon } from '../../data/text.ts';
 import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
+import { AmountField } from '../../ui/forms/amount-field.tsx';
 import { ChoiceField } from '../../ui/forms/choice-field.tsx';
 import { DateField } from '../../ui/forms/date-field.tsx';
 import { Form } from '../../ui/forms/form.tsx';
@@ -247,21 +248,26 @@ function Lines(props: {
                 onChange={(date) => change(line, { date })}
               />
             </Table.Td>
-            {(['quantity', 'unitPrice'] as const).map((field) => (
-              <Table.Td key={field}>
-                <NumberInput
-                  hideControls
-                  allowNegative={false}
-                  max={1_000_000}
-                  decimalScale={2}
-                  decimalSeparator=","
-                  fixedDecimalScale={field === 'unitPrice'}
-                  aria-label={titles[field]}
-                  value={line[field]}
-                  onChange={(value) => change(line, { [field]: value })}
-                />
-              </Table.Td>
-            ))}
+            <Table.Td>
+              <NumberInput
+                hideControls
+                allowNegative={false}
+                max={1_000_000}
+                decimalScale={2}
+                decimalSeparator=","
+                aria-label={titles.quantity}
+                value={line.quantity}
+                onChange={(quantity) => change(line, { quantity })}
+              />
+            </Table.Td>
+            <Table.Td>
+              <AmountField
+                max={1_000_000}
+                aria-label={titles.unitPrice}
+                value={line.unitPrice}
+                onChange={(unitPrice) => change(line, { unitPrice })}
+              />
+            </Table.Td>
             <Table.Td ta="end">{shownAmount(customTotal([itemOf(line)]))}</Table.Td>
             <Table.Td>
               <CloseButton

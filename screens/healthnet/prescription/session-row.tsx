@@ -1,4 +1,4 @@
-import { ActionIcon, Anchor, Badge, Group, NumberInput, Select, Table, Text } from '@mantine/core';
+import { ActionIcon, Anchor, Badge, Group, Select, Table, Text } from '@mantine/core';
 import { IconCheck, IconPencil, IconTrash } from '@tabler/icons-react';
 import { type KeyboardEvent, type MouseEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -12,6 +12,7 @@ import type { Cents } from '#shared/money.ts';
 import { shownAmount } from '../../billing/history/amounts.ts';
 import { useAction } from '../../data/operations.ts';
 import { type Text as ScreenText, text } from '../../data/text.ts';
+import { AmountField } from '../../ui/forms/amount-field.tsx';
 import { DateField } from '../../ui/forms/date-field.tsx';
 import { openHealthNetModal } from '../modals.ts';
 
@@ -188,14 +189,10 @@ function AmountInput({ amount, onSave }: { amount: number; onSave(amount: number
   const [typed, setTyped] = useState<string | number>(amount);
   const save = () => Number(typed) > 0 && Number(typed) !== amount && onSave(Number(typed));
   return (
-    <NumberInput
+    <AmountField
       aria-label={t('healthNet.memo.part', 'Part du patient')}
       data-mantine-stop-propagation
-      hideControls
       min={0}
-      decimalScale={2}
-      fixedDecimalScale
-      decimalSeparator=","
       value={typed}
       onChange={setTyped}
       onBlur={save}
