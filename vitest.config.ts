@@ -22,6 +22,9 @@ const patience = {
   setupFiles: ['tools/patience.ts'],
 };
 
+/** In UTC, a moment that is taken for local time, or the reverse, would show nowhere. */
+const env = { TZ: 'Europe/Luxembourg' };
+
 /** Short files that run for minutes. Started last, they would run alone. */
 const isLong = ({ moduleId }: TestSpecification) =>
   /tests.(accessibility|certificate-pages|document-forms|backup|mail|web-demo)\.test/.test(moduleId);
@@ -45,6 +48,7 @@ export default defineConfig({
           name: 'unit',
           include: unit.map((folder) => `${folder}/**/*.test.{ts,tsx}`),
           exclude: sharing,
+          env,
           ...patience,
         },
       },
@@ -53,6 +57,7 @@ export default defineConfig({
           name: 'unit-sharing',
           include: sharing,
           isolate: false,
+          env,
           ...patience,
           setupFiles: ['tools/restore-globals.ts', ...patience.setupFiles],
         },

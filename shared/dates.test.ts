@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseDateInput, typedTime } from './dates.ts';
+import { parseDateInput, printedLocalMoment, printedMoment, typedTime } from './dates.ts';
 import { isPublicHoliday } from './public-holidays.ts';
 
 test.each([
@@ -14,6 +14,11 @@ test.each([
   ['', null],
 ])('the typed day %j is %j', (typed, day) => {
   expect(parseDateInput(typed)).toBe(day);
+});
+
+test('a stored moment is printed in local time, and a local one as it stands', () => {
+  expect(printedMoment('2026-07-01 22:30:00')).toBe('02/07/2026 00:30');
+  expect(printedLocalMoment('2026-07-01 23:30:00')).toBe('01/07/2026 23:30');
 });
 
 test('holidays move with Easter', () => {

@@ -53,7 +53,11 @@ export function printedMoment(text: string): string {
   return date ? `${printedDay(text)} ${date.toTimeString().slice(0, 5)}` : text;
 }
 
-/** The same as "26/12/26", where room is short. */
+/** The same for a local time, such as the `created_at` of a document. */
+export const printedLocalMoment = (text: string | null | undefined): string =>
+  `${printedDay(text?.slice(0, 10))} ${text?.slice(11, 16) ?? ''}`.trim();
+
+/** A day as "26/12/26", where room is short. */
 export function printedShortDay(text: string | null | undefined): string {
   return printedDay(text).replace(/\d\d(\d\d)$/, '$1');
 }

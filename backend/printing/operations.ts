@@ -1,7 +1,7 @@
 import { buffer, text as readText } from 'node:stream/consumers';
 import { z } from 'zod';
 import { type PrintOptions, SilentPrinterError } from '#desktop/desktop.ts';
-import { localMoment, printedMoment } from '#shared/dates.ts';
+import { printedMoment, utcMoment } from '#shared/dates.ts';
 import { file } from '../core/calls/bytes.ts';
 import { flag, number, oneOf, record, text, whole } from '../core/calls/fields.ts';
 import { operation } from '../core/operation.ts';
@@ -159,7 +159,7 @@ const complaints = [
 
 /** The browser fills the two spans. It would write the date too, but in the system's language. */
 export const pageHeaderTemplate = () => `<div style="position:fixed;top:5px;right:28px;font-size:10px">
-${printedMoment(localMoment())}. Page <span class="pageNumber"></span> de <span class="totalPages"></span></div>`;
+${printedMoment(utcMoment())}. Page <span class="pageNumber"></span> de <span class="totalPages"></span></div>`;
 
 function withoutGaps<Value extends object>(value: Value): Partial<Value> {
   return Object.fromEntries(Object.entries(value).filter(([, part]) => part !== undefined)) as Partial<Value>;

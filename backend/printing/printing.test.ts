@@ -1,10 +1,11 @@
 import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { Desktop, Printers } from '#desktop/desktop.ts';
 import { HiddenBrowser } from '#desktop/hidden.ts';
 import { ScreenServer } from '#desktop/server.ts';
 import { testPractice } from '../app/testing.ts';
 import { setDesktop } from '../core/processes/desktop.ts';
+import { pageHeaderTemplate } from './operations.ts';
 
 const server = new ScreenServer({ screens: import.meta.dirname, answer: async () => {} });
 const print = vi.fn<Printers['print']>(async () => {});
@@ -18,6 +19,12 @@ beforeEach(() => void print.mockClear());
 afterAll(async () => {
   await hidden.close();
   server.close();
+});
+
+test('the heading of a page tells the local time', () => {
+  vi.useFakeTimers({ now: Date.parse('2026-07-01T08:05:00Z'), toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  expect(pageHeaderTemplate()).toContain('01/07/2026 10:05');
 });
 
 const html = `<!doctype html><html><head><style>@page { size: A4; margin: 0 }</style></head>

@@ -81,12 +81,10 @@ test('dashboard, history, report and export agree to the cent', () => {
 });
 
 test('what is paid on New Year’s night stands in the accountant’s table under the new year', () => {
-  vi.stubEnv('TZ', 'Europe/Luxembourg');
   const night = '2024-12-31 23:30:00';
   const second = { patient_amount_2: 6000, paid_by_patient_at_2: '2025-04-01' };
   const { db } = practiceWith({ ...deposit, ...second, created_at: night, paid_by_patient_at: night });
   const csv = exportedReport(db, year, { accounts: [], labels: [] })!;
-  vi.unstubAllEnvs();
   expect(csv.match(/"20\d\d-[^"]*"/g)).toEqual([
     '"2025-01-01 00:30:00"',
     '"2025-01-01 00:30:00"',

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { type HistoryKey, invoiceHistoryRowKey } from '#shared/billing/invoices/invoice-history.ts';
 import { type Columns, type Database, insert } from '../../core/database.ts';
 import { testDatabase } from '../../db/testing.ts';
@@ -182,8 +182,6 @@ test('counts limit paid invoices alone to days, and years are those with somethi
 });
 
 test('a day of the history begins at midnight in Luxembourg', () => {
-  vi.stubEnv('TZ', 'Europe/Luxembourg');
-  onTestFinished(() => void vi.unstubAllEnvs());
   const db = fillPractice(testDatabase());
   const [onDuty, late, summer] = ['2025-12-31 23:30:00', '2026-01-01 22:59:59', '2026-07-01 22:00:00'].map(
     (created_at) => insert(db, 'invoices', { ...invoice, created_at, paid_by_patient_at: '2026-01-02' }),

@@ -4,7 +4,7 @@ import { IconSearch } from '@tabler/icons-react';
 import { keepPreviousData } from '@tanstack/react-query';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { printedDay } from '#shared/dates.ts';
+import { printedLocalMoment } from '#shared/dates.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { text, type Text as Wording } from '../../data/text.ts';
 import { Slots } from '../../shell/extensions.tsx';
@@ -75,7 +75,7 @@ export function IncomingDocumentsPage() {
     {
       title: t('historyColumn.date', 'Date'),
       width: '9.5rem',
-      show: ({ created_at }) => `${printedDay(created_at)} ${created_at?.slice(11, 16) ?? ''}`,
+      show: ({ created_at }) => printedLocalMoment(created_at),
     },
     {
       title: t('notificationsPage.document', 'Document'),

@@ -57,6 +57,8 @@ export function RecordAttachmentPicker({
     const matching = group.documents.filter(({ title }) =>
       fold(`${title} ${labelOf(group)}`).includes(words),
     );
+    // Only invoices and estimates are stored in UTC.
+    const isLocal = group.kind !== 'invoices' && group.kind !== 'devis';
     return matching.map(({ id, addressee, title, date, extension }) => {
       const key = `${group.kind} ${id} ${addressee}`;
       const toggle = () => {
@@ -70,7 +72,11 @@ export function RecordAttachmentPicker({
         <Checkbox
           key={key}
           label={title}
-          description={joined(' · ', printedDay(date), words && labelOf(group))}
+          description={joined(
+            ' · ',
+            printedDay(isLocal ? date?.slice(0, 10) : date),
+            words && labelOf(group),
+          )}
           checked={chosen.has(key)}
           onChange={toggle}
         />

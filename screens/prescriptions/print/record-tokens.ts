@@ -46,7 +46,7 @@ export function useRecordTokens(patientId: number) {
   // A dose may be based on it, so its day is stated too.
   const latestWeight = visits
     .map(({ created_at, texts }) => ({
-      day: created_at && `(${printedDay(created_at)})`,
+      day: created_at && `(${printedDay(created_at.slice(0, 10))})`,
       kilos: parseMeasurements(texts[measuresType] ?? '').poi?.replace('.', ','),
     }))
     .find(({ kilos }) => kilos);

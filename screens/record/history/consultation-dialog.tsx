@@ -2,7 +2,7 @@ import { Alert, Input, Textarea } from '@mantine/core';
 import { TimePicker } from '@mantine/dates';
 import { useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { printedMoment } from '#shared/dates.ts';
+import { printedLocalMoment } from '#shared/dates.ts';
 import {
   type Consultation,
   type ConsultationDataType,
@@ -47,7 +47,7 @@ export function ConsultationDialog({
     if (field === 'createdAt')
       return {
         name: t('historyColumn.date', 'Date'),
-        show: (moment: unknown) => printedMoment(String(moment ?? '')),
+        show: (moment: unknown) => printedLocalMoment(moment as string | null),
       };
     const type = types.find(({ id }) => field === `data.${id}`);
     return {

@@ -1,11 +1,8 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { followPointer, type Gesture, layOutDay, slotAt } from './geometry.ts';
 import { meantEnd, meantTime, offHoursOf } from './off-hours.ts';
 import { rangeOf, stepPeriod, visibleDays } from './periods.ts';
 import { clockText, type Interval, instantAt, intervalOn, timesOn } from './wall-clock.ts';
-
-beforeAll(() => vi.stubEnv('TZ', 'Europe/Luxembourg'));
-afterAll(() => vi.unstubAllEnvs());
 
 function interval(text: string): Interval {
   const [a, b, c, d] = text.split(/[:-]/).map(Number) as [number, number, number, number];
