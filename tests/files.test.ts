@@ -179,6 +179,8 @@ test('each file is shown or explained, and none of them runs', async () => {
     ['doctype.xml', '<!DOCTYPE a [<!ENTITY b "c">]><a>&b;</a>', 'pas un résultat de laboratoire lisible'],
     ['page.html', '<script>document.title = "ran"</script>', 'document.title'],
     ['old.doc', Buffer.from('d0cf11e0a1b11ae1'.repeat(100), 'hex'), 'Word est illisible'],
+    ['inserted.xml', flatWord.replace('<body>', '<body><altChunk/>'), 'Certains contenus peuvent manquer'],
+    ['unknown.xml', flatWord.replace('<t>Morphine</t>', '<new><t>Morphine</t></new>'), 'Certains contenus'],
     ['archive.zip', 'PK', 'n’affiche pas les fichiers'],
     ['circle.tif', Buffer.from('49492a00080000000000080000000000', 'hex'), 'image est illisible'],
     ['grey.tif', greyTiff(12, 1), 'La page 1 est illisible'],
@@ -191,6 +193,7 @@ test('each file is shown or explained, and none of them runs', async () => {
   const frame = await (await page.waitForSelector(`${PREVIEW} iframe`, { visible: true }))!.contentFrame();
   // biome-ignore lint/performance/useDomNodeTextContent: a line break must part two numbers
   const lines = await frame!.$eval('section.docx', (sheet) => sheet.innerText.split(/\s*\n\s*/));
+  expect(await page.$$(`${PREVIEW} [role=alert]`)).toEqual([]);
   expect(lines).toEqual(['Concerne : Mme Weber', 'Morphine', '1‑2', '5 jours', 'Aspirine', 'Allergie']);
   expect(await frame!.$eval('a span', (word) => getComputedStyle(word).textDecorationLine)).toBe(
     'line-through',
@@ -218,7 +221,7 @@ test('each file is shown or explained, and none of them runs', async () => {
 
   await drop('empty.pdf', '');
   await shows('Ce fichier est vide', '[role=alert]');
-  expect(db.value`SELECT count(*) FROM files`).toBe(13);
+  expect(db.value`SELECT count(*) FROM files`).toBe(15);
 });
 
 test('an incoming document is filed by keyboard, and a lab result makes its patient', async () => {

@@ -6,21 +6,39 @@ import {
   writeWordCharacters,
 } from '#shared/files/word-characters.ts';
 
-/** Rewrites a DOCX package so that `docx-preview` draws all of its text: it skips the elements that it doesn't know. */
-export async function toDrawableDocx(docx: Blob | Uint8Array): Promise<Uint8Array> {
-  // By the renderer's own package, so that a file means the same to both.
-  const zip = await JSZip.loadAsync(docx);
-  for (const file of zip.file(/\.xml$/)) {
-    const source = await file.async('string');
-    if (source.includes('wordprocessingml')) zip.file(file.name, toDrawablePart(source));
-  }
-  return zip.generateAsync({ type: 'uint8array' });
+interface DrawableDocx {
+  docx: Uint8Array;
+  /** The pieces of the letter's text. Each becomes a text node of the drawn pages. */
+  texts: string[];
+  /** Whether it has comments, charts, tables of other programs or the like, which aren't drawn. */
+  hasMore: boolean;
 }
 
-function toDrawablePart(source: string): string {
-  const part = new DOMParser().parseFromString(writeWordCharacters(source), 'application/xml');
-  // The renderer says what is wrong with a damaged part.
-  if (part.querySelector('parsererror')) return source;
+/** Rewrites a DOCX package so that `docx-preview` draws all of its text: it skips the elements that it doesn't know. */
+export async function toDrawableDocx(original: Blob | Uint8Array): Promise<DrawableDocx> {
+  // By the renderer's own package, so that a file means the same to both.
+  const zip = await JSZip.loadAsync(original);
+  const texts: string[] = [];
+  let hasMore = zip.file(/media\/[^/]*\.(wmf|emf|tiff?)$/i).length > 0;
+  for (const file of zip.file(/\.xml$/)) {
+    const source = await file.async('string');
+    if (!source.includes('wordprocessingml')) continue;
+    const part = new DOMParser().parseFromString(writeWordCharacters(source), 'application/xml');
+    // The renderer says what is wrong with a damaged part.
+    if (part.querySelector('parsererror')) continue;
+    makeDrawable(part);
+    hasMore ||= part.querySelector(neverDrawn) !== null;
+    // A header can be meant for pages that the letter doesn't have.
+    for (const text of part.querySelectorAll(':is(document, footnotes, endnotes) t:not(del *, moveFrom *)'))
+      if (text.textContent.trim()) texts.push(text.textContent);
+    zip.file(file.name, new XMLSerializer().serializeToString(part));
+  }
+  return { docx: await zip.generateAsync({ type: 'uint8array' }), texts, hasMore };
+}
+
+const neverDrawn = 'altChunk, subDoc, object, chart, relIds, commentReference, group imagedata, wgp blip';
+
+function makeDrawable(part: Document): void {
   for (const alternatives of find(part, 'AlternateContent')) {
     const used = ['Fallback', 'Choice']
       .map((name) => childOf(alternatives, name))
@@ -36,7 +54,6 @@ function toDrawablePart(source: string): string {
   keepBreaks(part);
   for (const properties of find(part, 'rPr')) keepStrike(properties);
   for (const fonts of find(part, 'rFonts')) dropSymbolFont(fonts);
-  return new XMLSerializer().serializeToString(part);
 }
 
 /** What a field, a form, a tracked insertion and the like are put around. */

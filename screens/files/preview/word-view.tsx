@@ -1,3 +1,4 @@
+import { Alert } from '@mantine/core';
 import { useElementSize } from '@mantine/hooks';
 import { IconPrinter } from '@tabler/icons-react';
 import { renderAsync } from 'docx-preview';
@@ -28,17 +29,17 @@ svg, foreignObject { overflow: visible }
 export function WordDocumentView({ blob, name, onUnreadable }: ViewerProps) {
   const { t } = useTranslation();
   const { ref, width } = useElementSize<HTMLIFrameElement>();
-  const [drawn, setDrawn] = useState<{ pages: HTMLElement; widest: number } | null>(null);
+  const [drawn, setDrawn] = useState<{ pages: HTMLElement; widest: number; isWhole: boolean } | null>(null);
   useEffect(() => {
     if (drawn && width) drawn.pages.style.zoom = String(Math.min(1, width / (drawn.widest + 4 * MARGIN)));
   }, [drawn, width]);
   const onLoad = async (frame: Document) => {
     const pages = frame.getElementById('document')!;
     try {
-      await draw(blob, pages, frame.getElementById('styles')!);
+      const isWhole = await draw(blob, pages, frame.getElementById('styles')!);
       for (const link of pages.querySelectorAll('a')) link.removeAttribute('href');
       const widths = [...pages.querySelectorAll('section')].map((page) => page.offsetWidth);
-      setDrawn({ pages, widest: Math.max(0, ...widths) });
+      setDrawn({ pages, widest: Math.max(0, ...widths), isWhole });
     } catch (error) {
       console.warn('Unable to draw the Word document', error);
       onUnreadable(new ExplainedError(t('preview.wordDamaged', 'Ce document Word est illisible.')));
@@ -57,6 +58,14 @@ export function WordDocumentView({ blob, name, onUnreadable }: ViewerProps) {
       ) : (
         <Loading />
       )}
+      {drawn && !drawn.isWhole && (
+        <Alert color="yellow">
+          {t(
+            'preview.wordIncomplete',
+            'Certains contenus peuvent manquer ici. Ouvrez le document dans un autre programme.',
+          )}
+        </Alert>
+      )}
       <iframe
         ref={ref}
         title={name}
@@ -73,16 +82,32 @@ export function WordDocumentView({ blob, name, onUnreadable }: ViewerProps) {
 const ZIP_SIGNATURE = 0x504b0304;
 const COMPOUND_FILE_SIGNATURE = 0xd0cf11e0;
 
-async function draw(blob: Blob, pages: HTMLElement, styles: HTMLElement): Promise<void> {
+/** Returns whether everything that the document has is drawn. */
+async function draw(blob: Blob, pages: HTMLElement, styles: HTMLElement): Promise<boolean> {
   const signature = new DataView(await blob.slice(0, 4).arrayBuffer()).getUint32(0);
   if (signature === COMPOUND_FILE_SIGNATURE) {
     const { headers, body, footnotes, textboxes } = await upload('read-word-document-text', {}, blob);
     const page = pages.appendChild(document.createElement('section'));
     page.className = 'text-page';
     page.textContent = [headers, body, textboxes, footnotes].filter(Boolean).join('\n\n');
-    return;
+    return false;
   }
-  const docx = signature === ZIP_SIGNATURE ? blob : flatWordXmlToDocx(await blob.text());
-  const options = { inWrapper: false, useBase64URL: true, renderAltChunks: false };
-  await renderAsync(await toDrawableDocx(docx), pages, styles, options);
+  const original = signature === ZIP_SIGNATURE ? blob : flatWordXmlToDocx(await blob.text());
+  const { docx, texts, hasMore } = await toDrawableDocx(original);
+  await renderAsync(docx, pages, styles, { inWrapper: false, useBase64URL: true, renderAltChunks: false });
+  return !hasMore && areDrawn(texts, pages);
+}
+
+function areDrawn(texts: string[], pages: HTMLElement): boolean {
+  const drawn = new Map<string, number>();
+  const nodes = document.createTreeWalker(pages, NodeFilter.SHOW_TEXT);
+  while (nodes.nextNode()) {
+    const text = nodes.currentNode.textContent!;
+    drawn.set(text, (drawn.get(text) ?? 0) + 1);
+  }
+  return texts.every((text) => {
+    const left = drawn.get(text) ?? 0;
+    drawn.set(text, left - 1);
+    return left > 0;
+  });
 }
