@@ -131,12 +131,11 @@ test('a new index prices today’s acts and not yesterday’s, and a visit gets 
   await typeIn('[data-field=code]', 'c1\nk1');
   await page.waitForSelector('[data-row="1"] [data-field=number][value="27"]');
   await see('distance officielle');
+  // Enter leads to the kilometres also if they are known already. The digit of the next act goes along to its code.
   await page.keyboard.press('Enter');
-  await page.waitForSelector('[data-row="2"] [data-field=code]:focus');
-  // The next act, typed while the cursor still stands in the kilometres.
-  await page.focus('[data-row="1"] [data-field=number]');
-  await page.keyboard.type('c2\n');
-  await page.waitForSelector('[data-row="2"] [data-field=code][value="C2"]');
+  await page.waitForSelector('[data-row="1"] [data-field=number]:focus');
+  await page.keyboard.type('1b10\n');
+  await page.waitForSelector('[data-row="2"] [data-field=code][value="1B10"]');
   await page.waitForSelector('[data-row="1"] [data-field=number][value="27"]');
   // Chosen from the list, the code leads to its kilometres. Whoever types on means the next act.
   await page.keyboard.type('k');
@@ -148,6 +147,11 @@ test('a new index prices today’s acts and not yesterday’s, and a visit gets 
   // Kilometres that are typed again are no visit V20.
   await page.keyboard.type('\n20\n');
   await page.waitForSelector('[data-row="5"] [data-field=code][value="20"]');
+  // A kilometre, and then a code that needs no digit: no 1C11.
+  await page.focus('[data-row="3"] [data-field=number]');
+  await page.keyboard.type('1c1\n');
+  await page.waitForSelector('[data-row="6"] [data-field=code][value="C1"]');
+  await page.waitForSelector('[data-row="3"] [data-field=number][value="1"]');
   const price = '[data-row="0"] [data-field=tarif]';
   await page.waitForSelector(`${price}[value="70,00"]`);
   await page.locator('[data-row="0"] [data-field=dateOfService]').click({ count: 3 });
@@ -191,5 +195,5 @@ test('a house call that is paid at once waits for its official kilometres, unles
   // Nobody pays by the Enter that was meant to end the wait.
   await page.waitForSelector('button:focus ::-p-text(Espèces)');
   await page.keyboard.press('Enter');
-  await see('Non payé');
+  expect(await page.$('fieldset button[data-disabled]')).toBeNull();
 });

@@ -4,7 +4,7 @@ import { memo, type ReactNode, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type CnsCodeLine, isFilled } from '#shared/billing/act-line.ts';
 import { changeLine, type Pricing } from '#shared/billing/pricing.ts';
-import { awaitsDistance } from '#shared/billing/travel.ts';
+import { isKilometreCode } from '#shared/billing/travel.ts';
 import { localDay } from '#shared/dates.ts';
 import { isFastText, linesOfFastText } from './act-lines.ts';
 import { CodeField, type Completion } from './code-field.tsx';
@@ -59,7 +59,8 @@ export const ActRow = memo((props: Props) => {
     else typeCode(text);
     if (!isDone) return;
     const taken = lines ?? [withCode(line, text)];
-    const travel = isBare ? -1 : taken.findIndex(awaitsDistance);
+    // Also if they are known already: whoever bills every house call by the same keys must not pay the second one with them.
+    const travel = isBare ? -1 : taken.findIndex(({ code }) => isKilometreCode(code));
     if (travel < 0) goTo(row + taken.length, 'code');
     else goTo(row + travel, 'number');
   };

@@ -95,9 +95,16 @@ export function LineEditor(props: Props) {
     const { key } = event;
     // Whoever types on without looking has begun the next act: "c2" would bill 272 km.
     if (/^[a-z]$/i.test(key) && !event.ctrlKey && !event.metaKey && !event.altKey) {
-      if (field === 'number' && isKilometreCode(lines[row]!.code)) {
-        focusCell(table.current, { row: open, field: 'code' });
+      if (field !== 'number' || !isKilometreCode(lines[row]!.code)) return;
+      const digits = isAllMarked(input) ? '' : input.value;
+      // The digit of "1B10" goes along, and the kilometres that it replaced come back. "1" and then "c1" are two entries.
+      const isOfCode = digits && beginsCode(pricing.codes, digits + key) && !beginsCode(pricing.codes, key);
+      if (isOfCode) {
+        input.select();
+        document.execCommand('delete');
       }
+      focusCell(table.current, { row: open, field: 'code' });
+      if (isOfCode) document.execCommand('insertText', false, digits);
       return;
     }
     let next: Place | undefined;
@@ -226,3 +233,6 @@ function isAtEdge(input: HTMLInputElement, edge: number): boolean {
 function isAllMarked({ value, selectionStart, selectionEnd }: HTMLInputElement): boolean {
   return selectionStart === 0 && selectionEnd === value.length;
 }
+
+const beginsCode = (codes: CnsCodeTable, typed: string): boolean =>
+  Object.keys(codes).some((code) => code.startsWith(typed.toUpperCase()));

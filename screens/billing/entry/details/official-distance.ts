@@ -87,12 +87,15 @@ export function useOfficialDistanceLines(
     isAsked: lines.some((line) => isFree(line) && !isWritten(line)) && (!isAnswered || !!billed),
     /** The first line for which the service was asked in vain, or -1. */
     missing: isAnswered && isOfService ? lines.findIndex(isFree) : -1,
-    /** Call it on every input: what the user types as a quantity stays. */
+    /** Call it on every input: what the user types as a quantity stays. Once emptied, it is the official one again. */
     keepTyped(field: EventTarget): void {
       if (!(field instanceof HTMLInputElement) || field.dataset.field !== 'number') return;
       const { uuid } = lines[Number(field.closest('tr')?.dataset.row)]!;
       if (field.value) typedQuantities.add(uuid);
-      else typedQuantities.delete(uuid);
+      else {
+        typedQuantities.delete(uuid);
+        officialDistanceCache.delete(uuid);
+      }
     },
   };
 }
