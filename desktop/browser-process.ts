@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Browser, ConnectionTransport } from 'puppeteer-core';
-import { findBrowser, sandboxArguments } from './browser.ts';
+import { findBrowser, sandboxArguments, UNDRIVEN_BROWSER } from './browser.ts';
 
 /** The longest that a browser may take to exit after its windows have closed. */
 const EXIT_PATIENCE = 5000;
@@ -62,7 +62,11 @@ export class BrowserProcess {
       const transport = new Pipe(input as Writable, output as Readable);
       // Otherwise it hears every request of every page, and each message that a page exchanges with us a second time.
       const quietly = { networkEnabled: false, issuesEnabled: false };
-      return puppeteer.connect({ transport, defaultViewport: null, ...quietly });
+      return puppeteer.connect({ transport, defaultViewport: null, ...quietly }).catch((error) => {
+        if (!/timed out/.test(error.message)) throw error;
+        const message = 'The browser takes no orders. Its policy RemoteDebuggingAllowed may be off.';
+        throw Object.assign(new Error(message, { cause: error }), { code: UNDRIVEN_BROWSER });
+      });
     });
     return Promise.race([connected, failed]);
   }

@@ -5,6 +5,9 @@ import { delimiter, join } from 'node:path';
 /** The code of the error for a computer without one. */
 export const NO_BROWSER = 'NO_BROWSER';
 
+/** The code of the error for one that shows its page and takes no orders, as a policy can demand. */
+export const UNDRIVEN_BROWSER = 'UNDRIVEN_BROWSER';
+
 /** Finds the installed Chromium, Chrome or Edge. VUZO_BROWSER overrides it. */
 export function findBrowser(): string {
   const chosen = process.env.VUZO_BROWSER;

@@ -1,9 +1,10 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { findBrowser } from '#desktop/browser.ts';
 import { missingTools, startScreen } from '#desktop/testing.ts';
 import { addDoctor } from './application.ts';
 
@@ -19,10 +20,10 @@ afterAll(() => {
   rmSync(data, { recursive: true, force: true });
 });
 
-function start() {
+function start(env = {}) {
   const program = join(import.meta.dirname, '..', 'dist', 'backend', 'main.mjs');
   const started = spawn(process.execPath, [program, '--data', data], {
-    env: { ...process.env, IS_TEST: '1' },
+    env: { ...process.env, IS_TEST: '1', ...env },
     stdio: 'ignore',
   });
   return { started, ended: once(started, 'exit') };
@@ -48,5 +49,21 @@ test.skipIf(missingTools.length)(
     await windowShows();
     next.started.kill('SIGTERM');
     expect(await next.ended).toEqual([0, null]);
+  },
+);
+
+test.skipIf(missingTools.length)(
+  'a browser that takes no orders is explained after half a minute',
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'vuzo-browser-'));
+    const browser = join(folder, 'browser');
+    // As with a policy, it shows its page and never answers.
+    const real = `exec ${findBrowser()} "\${@/--remote-debugging-pipe/--no-first-run}"`;
+    writeFileSync(browser, `#!/bin/bash\n${real}\n`, { mode: 0o755 });
+    const { started, ended } = start({ VUZO_BROWSER: browser });
+    await vi.waitFor(() => expect(xdotool('search', '--name', '^Vuzo démarre$')).not.toBe(''), 60_000);
+    // Its browser ends with the screen.
+    started.kill('SIGKILL');
+    await ended;
   },
 );

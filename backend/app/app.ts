@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { NO_BROWSER } from '#desktop/browser.ts';
+import { NO_BROWSER, UNDRIVEN_BROWSER } from '#desktop/browser.ts';
 import type { Desktop } from '#desktop/desktop.ts';
 import type { Transfer } from '#desktop/file-answer.ts';
 import { flushActivityLog } from '../core/calls/activity-log.ts';
@@ -33,6 +33,7 @@ import { exit } from './exit.ts';
 import { showAfterCrash, showAgain, showMainWindow } from './main-window.ts';
 import type { InstanceLock } from './one-instance.ts';
 import { operations, operationsForWindows } from './operations.ts';
+import { withStartNotice } from './start-notice.ts';
 
 /** Starts the features, shows the first window, and stops them all in order at the end. */
 export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boolean): Promise<void> {
@@ -123,11 +124,11 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
     await stop();
   });
   try {
-    await showMainWindow(isNewDemo ? '/demo/new' : '/');
+    await withStartNotice(showMainWindow(isNewDemo ? '/demo/new' : '/'), 'window');
   } catch (error) {
     await stop();
     // Its own message says what to do.
-    if (Object(error).code === NO_BROWSER) throw error;
+    if ([NO_BROWSER, UNDRIVEN_BROWSER].includes(Object(error).code)) throw error;
     const hint = 'With the option --headless, Vuzo prints an address for any browser instead.';
     throw new Error(`No window could be opened. ${hint}\n${(error as Error).message}`, { cause: error });
   }

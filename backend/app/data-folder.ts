@@ -29,7 +29,7 @@ export async function openDataFolder(server: string, show: () => string): Promis
       const end = Date.now() + HOLD_MS;
       return waitForInstanceLock(server, () => (Date.now() < end ? 'now' : 'never'));
     };
-    if (await withStartNotice(isServedByService(server, hold))) {
+    if (await withStartNotice(isServedByService(server, hold), 'service')) {
       setServiceMode({ runsAs: 'client', serverFolder: server });
       return only;
     }

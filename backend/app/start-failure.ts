@@ -1,4 +1,4 @@
-import { NO_BROWSER } from '#desktop/browser.ts';
+import { NO_BROWSER, UNDRIVEN_BROWSER } from '#desktop/browser.ts';
 import { showMessage } from '#desktop/message-window.ts';
 import { hasScreen } from '#desktop/open.ts';
 import type { Language } from '#shared/languages.ts';
@@ -9,7 +9,8 @@ export async function showStartFailure(error: unknown): Promise<void> {
   if (!hasScreen()) return;
   const { code, message } = error as NodeJS.ErrnoException;
   const { title, full, browser, fault } = texts[startLanguage()];
-  const known = { ENOSPC: full, [NO_BROWSER]: browser }[code ?? ''];
+  const undriven = undrivenBrowser[startLanguage()];
+  const known = { ENOSPC: full, [NO_BROWSER]: browser, [UNDRIVEN_BROWSER]: undriven }[code ?? ''];
   await showMessage(title, known ?? `${fault}\n\n${message}`);
 }
 
@@ -21,6 +22,13 @@ export function startLanguage(): Language {
     return 'fr';
   }
 }
+
+export const undrivenBrowser: Record<Language, string> = {
+  fr: 'Une règle de votre service informatique interdit peut-être aux programmes de piloter le navigateur. Demandez-lui d’autoriser « RemoteDebuggingAllowed » sur cet ordinateur, puis ouvrez Vuzo de nouveau.',
+  de: 'Vielleicht verbietet eine Richtlinie Ihrer IT-Abteilung den Programmen, den Browser zu steuern. Bitten Sie sie, „RemoteDebuggingAllowed“ auf diesem Computer zu erlauben, und öffnen Sie Vuzo dann noch einmal.',
+  en: 'A policy of your IT department may forbid programs to drive the browser. Ask it to allow “RemoteDebuggingAllowed” on this computer, then open Vuzo again.',
+  lb: 'Vläicht verbitt eng Regel vun Ärer IT-Ofdeelung de Programmer, de Browser ze steieren. Frot se, „RemoteDebuggingAllowed“ op dësem Computer z’erlaben, a maacht Vuzo dann nach eng Kéier op.',
+};
 
 /** No page has loaded its translations yet. */
 const texts: Record<Language, { title: string; full: string; browser: string; fault: string }> = {

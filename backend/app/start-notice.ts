@@ -1,16 +1,22 @@
 import { showMessage } from '#desktop/message-window.ts';
 import { hasScreen } from '#desktop/open.ts';
 import type { Language } from '#shared/languages.ts';
-import { startLanguage } from './start-failure.ts';
+import { startLanguage, undrivenBrowser } from './start-failure.ts';
 
-const QUIET_MS = 5000;
+/** Longer than a usual start takes. */
+const QUIET_MS = { service: 5000, window: 30_000 };
 
-/** While the start waits for the practice's service, says so in place of the window that can't open yet. */
-export async function withStartNotice<Answer>(waiting: Promise<Answer>): Promise<Answer> {
+/** While the start waits for the practice's service or for its first window, says so in place of that window. */
+export async function withStartNotice<Answer>(
+  waiting: Promise<Answer>,
+  of: keyof typeof QUIET_MS,
+): Promise<Answer> {
   const over = new AbortController();
   const timer = setTimeout(() => {
-    if (hasScreen()) void showMessage(...texts[startLanguage()], over.signal).catch(console.error);
-  }, QUIET_MS);
+    if (!hasScreen()) return;
+    const { title, ...text } = texts[startLanguage()];
+    void showMessage(title, text[of], over.signal).catch(console.error);
+  }, QUIET_MS[of]);
   return waiting.finally(() => {
     clearTimeout(timer);
     over.abort();
@@ -18,21 +24,28 @@ export async function withStartNotice<Answer>(waiting: Promise<Answer>): Promise
 }
 
 /** No page has loaded its translations yet. */
-const texts: Record<Language, [title: string, text: string]> = {
-  fr: [
-    'Vuzo démarre',
-    'Le serveur du cabinet, un service de Windows, ne répond pas encore. Vuzo s’ouvre dans deux minutes au plus tard.',
-  ],
-  de: [
-    'Vuzo startet',
-    'Der Server der Praxis, ein Dienst von Windows, antwortet noch nicht. Vuzo öffnet sich in spätestens zwei Minuten.',
-  ],
-  en: [
-    'Vuzo is starting',
-    'The practice’s server, a Windows service, doesn’t answer yet. Vuzo opens within two minutes.',
-  ],
-  lb: [
-    'Vuzo start',
-    'De Server vun der Praxis, e Service vu Windows, äntwert nach net. Vuzo geet spéitstens an zwou Minutten op.',
-  ],
+const texts: Record<Language, { title: string; service: string; window: string }> = {
+  fr: {
+    title: 'Vuzo démarre',
+    service:
+      'Le serveur du cabinet, un service de Windows, ne répond pas encore. Vuzo s’ouvre dans deux minutes au plus tard.',
+    window: `La fenêtre de Vuzo tarde à s’ouvrir. ${undrivenBrowser.fr}`,
+  },
+  de: {
+    title: 'Vuzo startet',
+    service:
+      'Der Server der Praxis, ein Dienst von Windows, antwortet noch nicht. Vuzo öffnet sich in spätestens zwei Minuten.',
+    window: `Das Fenster von Vuzo lässt auf sich warten. ${undrivenBrowser.de}`,
+  },
+  en: {
+    title: 'Vuzo is starting',
+    service: 'The practice’s server, a Windows service, doesn’t answer yet. Vuzo opens within two minutes.',
+    window: `Vuzo’s window is slow to open. ${undrivenBrowser.en}`,
+  },
+  lb: {
+    title: 'Vuzo start',
+    service:
+      'De Server vun der Praxis, e Service vu Windows, äntwert nach net. Vuzo geet spéitstens an zwou Minutten op.',
+    window: `D’Fënster vu Vuzo léisst op sech waarden. ${undrivenBrowser.lb}`,
+  },
 };
