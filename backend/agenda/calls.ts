@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { CalendarPatientCandidate, PatientHistory } from '#shared/agenda/patients.ts';
+import { searchedName } from '#shared/patients/names.ts';
 import { count, flag, listOf, oneOf, rowId, shortText } from '../core/calls/fields.ts';
 import { type Call, type Operation, withStored } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
@@ -90,9 +91,9 @@ const entries = ['appointments', 'agendaSetup'] as const;
 const limit = (fallback: number) => count(fallback).transform((asked) => Math.min(asked || fallback, 50));
 
 const searchPatients = (query: string, most: number, { db }: Call) =>
-  withLocalCards(db, searchTempPatients(db, query.trim(), most), query, most);
+  withLocalCards(db, searchTempPatients(db, searchedName(query), most), query, most);
 const searchOnline = async (typed: string, most: number, call: Call) => {
-  const query = typed.trim();
+  const query = searchedName(typed);
   return query ? withLocalCards(call.db, await searchOnlinePatients(call, query, most), query, most) : [];
 };
 

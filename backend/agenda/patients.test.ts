@@ -22,7 +22,14 @@ test('the search finds callers and cards, and lists a card once it is booked onl
 
   const booked = await here.ask('add-temp-patient-from-card', { localPatientId });
   expect(await here.ask('add-temp-patient-from-card', { localPatientId })).toEqual(booked);
-  for (const query of ['elise MULLER', '621 112', '+352 621 112 233', 'müller 1985', '19850315'])
+  for (const query of [
+    'elise MULLER',
+    'MÜLLER, Élise',
+    '621 112',
+    '+352 621 112 233',
+    'müller 1985',
+    '19850315',
+  ])
     expect(await found(query)).toEqual(['patients_temp Élise']);
   expect(await found('%%')).toEqual([]);
 

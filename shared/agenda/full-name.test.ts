@@ -6,6 +6,7 @@ test.each([
   [' weber ', 'weber', ''],
   ['Anne  Marie Weber', 'Weber', 'Anne Marie'],
   ['DA SILVA Maria', 'DA SILVA', 'Maria'],
+  ['HEINEN, Georges', 'HEINEN', 'Georges'],
   ['J.-P. MÜLLER-THILL', 'MÜLLER-THILL', 'J.-P.'],
   ['JEAN WEBER', 'WEBER', 'JEAN'],
   ['jan van der berg', 'van der berg', 'jan'],

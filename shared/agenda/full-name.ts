@@ -8,7 +8,7 @@ export const particles = new Set(
  * at a particle ("Maria da Silva"), or is the last word.
  */
 export function splitFullName(text: string): { surname: string; name: string } {
-  const words = text.trim().split(/\s+/);
+  const words = text.replaceAll(',', ' ').trim().split(/\s+/);
   const marked = words.filter(isInCapitals);
   if (marked.length > 0 && marked.length < words.length) {
     return { surname: marked.join(' '), name: words.filter((word) => !isInCapitals(word)).join(' ') };

@@ -16,6 +16,16 @@ export function foldName(text: Text): string {
     .trim();
 }
 
+/**
+ * What was typed or pasted to find somebody: "HEINEN, Georges", as hospitals write it, without the comma, and without
+ * invisible characters.
+ */
+export const searchedName = (typed: string): string =>
+  typed
+    .replace(/\p{Cf}/gu, '')
+    .replaceAll(',', ' ')
+    .trim();
+
 /** The ways in which a name may stand elsewhere, folded: "Jörg" is written "Jorg" or "Joerg". */
 export function spellingsOf(text: Text): string[] {
   const written = (text ?? '').normalize('NFC').replace(/[äöü]/gi, '$&e');

@@ -37,7 +37,7 @@ test('a list has its order and its sums, without what was removed, and gives any
   const byName = find({ order: 'patient', descending: false }).keys;
   expect(new Set(byName.slice(3))).toEqual(new Set([thill, removed]));
   const typed = (value: string) => find({ filters: [{ id: 'text', value }] }).keys;
-  expect(typed('mull elise')).toEqual([partly, muller, preview]);
+  for (const name of ['mull elise', 'MULLER, Élise']) expect(typed(name)).toEqual([partly, muller, preview]);
   expect(typed(`thill ${removed}`)).toEqual([removed]);
   expect(typed('1962 11 07')).toEqual([removed, thill]);
   const day = printedShortDay(utcMoment()).replaceAll('/', '');

@@ -1,4 +1,5 @@
 import { addDays, isDay, startOfDay } from '#shared/dates.ts';
+import { searchedName } from '#shared/patients/names.ts';
 import { fold } from '#shared/text.ts';
 import { type Sql, sql } from '../../core/database.ts';
 import type { HistoryKind } from './history-kinds.ts';
@@ -117,7 +118,7 @@ function matching({ numbers, columns }: HistoryKind, typed: string): Sql | undef
     return sql`${ofPatients(sql`matricule = ${Number(matricule)}`)}
       AND ${between(columns.invoice_created_at, created, created)}`;
   }
-  const words = typed
+  const words = searchedName(typed)
     .replace(/(?<=\d) (?=\d)/g, '')
     .split(/\s+/)
     .filter(Boolean);

@@ -1,4 +1,4 @@
-import { foldName } from '#shared/patients/names.ts';
+import { foldName, searchedName } from '#shared/patients/names.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import { cardAsJson, cardColumns, cardOf, type PatientRow, shownRow } from '../cards/card.ts';
 import { searchRow } from './search.ts';
@@ -89,7 +89,7 @@ export function findListedPatients(
   return JSON.parse(found);
 }
 
-const wordsOf = (text: string): string[] => foldName(text).split(' ').filter(Boolean);
+const wordsOf = (text: string): string[] => foldName(searchedName(text)).split(' ').filter(Boolean);
 
 function columnHolds(column: PatientOrder, word: string): Sql {
   // "female" contains "male".

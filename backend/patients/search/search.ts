@@ -1,14 +1,14 @@
 import { fullName } from '#shared/documents/people.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import { compactMatricule } from '#shared/patients/matricule.ts';
-import { foldName } from '#shared/patients/names.ts';
+import { foldName, searchedName } from '#shared/patients/names.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { cardColumns, type PatientRow } from '../cards/card.ts';
 import { type FoldedCard, findFoldedCards } from './search-list.ts';
 
 /** Finds live cards by names in either order, by matricule or by phone number; those changed last come first. */
 export function searchPatientCards(db: Database, text: string, limit = 25) {
-  const query = text.trim();
+  const query = searchedName(text);
   if (!query) return [];
   const most = limit > 0 ? Math.min(limit, 100) : 25;
   const number = compactMatricule(query);

@@ -63,8 +63,8 @@ export function CalendarNewPatientForm({ typed, doctenaPerson, onClose, onCreate
   };
 
   const change = (changed: Partial<CardValues>) => setValues((before) => ({ ...before, ...changed }));
-  // With more than two words, only capitals tell for sure where the surname ends.
-  const isSure = isMarked(typed) || typed.trim().split(/\s+/).length <= 2;
+  // With more than two words, only capitals or a comma tell for sure where the surname ends.
+  const isSure = typed.includes(',') || isMarked(typed) || typed.trim().split(/\s+/).length <= 2;
   const first = isSure ? ((['surname', 'name'] as const).find((key) => !start[key]) ?? 'phone') : 'surname';
   const text = (key: keyof CardValues) => ({
     name: key,
@@ -163,8 +163,9 @@ export function CalendarNewPatientForm({ typed, doctenaPerson, onClose, onCreate
   );
 }
 
-/** Whether capitals tell the surname: "Maria DA SILVA". */
-const isMarked = (typed: string): boolean => /\p{Lu}{2}/u.test(typed) && /\p{Ll}/u.test(typed);
+/** Whether capitals tell the surname: "Maria DA SILVA". A comma tells it better. */
+const isMarked = (typed: string): boolean =>
+  /\p{Lu}{2}/u.test(typed) && /\p{Ll}/u.test(typed) && !typed.includes(',');
 
 /** A search starts with the surname, unless capitals mark it. */
 function startValues(typed: string): CardValues {

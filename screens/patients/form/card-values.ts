@@ -2,6 +2,7 @@ import { particles } from '#shared/agenda/full-name.ts';
 import { sexOfTitle, trustOfNumber } from '#shared/patients/card.ts';
 import { additionalInsuranceLabel, storedAdditionalInsurance } from '#shared/patients/insurance.ts';
 import { birthDateFromMatricule, isPlaceholder, normalizeMatricule } from '#shared/patients/matricule.ts';
+import { searchedName } from '#shared/patients/names.ts';
 import type { Patient } from '../current-patient.ts';
 
 /** A card as its form has it: every text is there, an empty one included. */
@@ -115,15 +116,18 @@ export function cardOfValues(values: CardValues, before: CardValues | null, othe
   ) as Partial<typeof card>;
 }
 
-/** Prefills a new card from a search that found nobody: a matricule, a phone number, or "weber jean". */
+/** Prefills a new card from a search that found nobody: a matricule, a phone number, "weber jean" or "Weber, Jean". */
 export function valuesFromSearch(typed: string): Partial<CardValues> {
-  const digits = typed.replace(/[\s./+-]/g, '');
+  const text = searchedName(typed);
+  const digits = text.replace(/[\s./+-]/g, '');
   if (/^[12]\d{10,12}$/.test(digits)) return { matricule: digits };
-  if (/^\d+$/.test(digits)) return { phone: typed };
-  const words = typed.trim().split(/\s+/);
+  if (/^\d+$/.test(digits)) return { phone: text };
+  const words = text.split(/\s+/);
   const isParticle = (word = '') => particles.has(word.toLowerCase());
+  const comma = typed.indexOf(',');
   let start = 1;
-  if (words.some(isParticle)) {
+  if (comma > 0) start = searchedName(typed.slice(0, comma)).split(/\s+/).length;
+  else if (words.some(isParticle)) {
     // "da costa vieira ana", "gomes maria de fatima"
     start = words.length - 1;
     while (isParticle(words[start - 1])) start--;

@@ -17,6 +17,7 @@ test('whose surname and first name begin with what was typed comes first, and th
     'Thill Jean-Roland',
   ]);
   expect(order('eva rol')[0]).toBe('Röland Éva');
+  expect(order('ROLAND, Éva')[0]).toBe('Röland Éva');
 });
 
 test('a few letters of surname and first name are enough, also of one of several first names', () => {

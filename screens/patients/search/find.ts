@@ -1,6 +1,6 @@
 import { keepPreviousData, type UseQueryResult } from '@tanstack/react-query';
 import { use, useMemo } from 'react';
-import { foldName } from '#shared/patients/names.ts';
+import { foldName, searchedName } from '#shared/patients/names.ts';
 import { type AnswerOf, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { useBringPatient } from '../practice/same-person.tsx';
 
@@ -78,7 +78,7 @@ type Names = Pick<NamedCard, 'surname' | 'name'>;
 
 /** 0 if what was typed stands for the surname and first name, 1 for the other way round, and 2 for any other match. */
 export function nameRank({ surname, name }: Names, typed: string): 0 | 1 | 2 {
-  const wanted = foldName(typed).split(' ');
+  const wanted = foldName(searchedName(typed)).split(' ');
   if (isShortFor(wanted, `${surname ?? ''} ${name ?? ''}`)) return 0;
   return isShortFor(wanted, `${name ?? ''} ${surname ?? ''}`) ? 1 : 2;
 }
