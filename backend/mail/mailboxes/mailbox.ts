@@ -57,6 +57,9 @@ export interface FlagChange {
   flagged?: boolean;
 }
 
+/** How much of a text is fetched. Some programs put the pictures into it. */
+export const TEXT_BYTES = 10 * 1024 * 1024;
+
 /** A text of a message as it was transferred. The display process decodes it. */
 export interface TextPart {
   bytes: Uint8Array;

@@ -28,6 +28,8 @@ const rules: HtmlRules = {
 const MOST_DEPTH = 150;
 const MOST_ELEMENTS = 30_000;
 const MOST_LINKS = 2000;
+/** Of a longer text, the end is left out. */
+const MOST_TEXT_CHARACTERS = 2_000_000;
 /** A longer body is not shown at all. */
 const MOST_CHARACTERS = 4_000_000;
 /** Each selector is tried on each element. Beyond this many tries, the style sheets are left out. */
@@ -57,7 +59,7 @@ export function renderSegments(segments: Segment[]): RenderedContent {
   let elements = 0;
   const parts = segments.map((segment) => {
     const html = (segment.html ?? []).map((part) =>
-      part.html ? decodeTextPart(part) : htmlOf(plainText(part)),
+      part.html ? htmlWithoutPictures(part) : htmlOf(plainText(part)),
     );
     const safe = describePictures(html.map((one) => sanitize(one, rules)).join('<br />'));
     const shown = textOf(safe);
@@ -116,7 +118,14 @@ function plainBody(text: string, link: (address: string) => string | null): stri
   return `<div class="mail-plain">${html.join('')}</div>`;
 }
 
-const plainText = (part: TextPart) => decodeTextPart(part).replace(/\r\n?/g, '\n');
+const plainText = (part: TextPart) =>
+  decodeTextPart(part).slice(0, MOST_TEXT_CHARACTERS).replace(/\r\n?/g, '\n');
+
+/** Takes out the content of pictures, which may be longer than all the text. */
+const htmlWithoutPictures = (part: TextPart) =>
+  decodeTextPart(part)
+    .replace(/(["'])data:image\/[^"']*\1|data:image\/[^"'\s<>)]*/gi, '$1data:$1')
+    .slice(0, MOST_TEXT_CHARACTERS);
 
 const htmlOf = (text: string) => escaped(text).replaceAll('\n', '<br />');
 

@@ -19,6 +19,7 @@ import {
   type ReadOptions,
   type StoredAttachment,
   segmentOf,
+  TEXT_BYTES,
 } from '../mailbox.ts';
 import { buildRawMessage } from '../raw-message.ts';
 import { GraphClient, type GraphRequest, idInPath, uploadSlice } from './graph-client.ts';
@@ -60,7 +61,6 @@ const wellKnownFolders: Record<string, Role> = {
 
 const ROLES_LIFETIME_MS = 10 * 60_000;
 const INBOX_CHECK_MS = 60_000;
-const TEXT_CHARACTERS = 2_000_000;
 /** Graph takes 4 MB in one request, and a file in a MIME message is in Base64 twice. */
 const ONE_MESSAGE_BYTES = 2 * 1024 * 1024;
 const UPLOAD_SLICE_BYTES = 3 * 1024 * 1024;
@@ -157,7 +157,7 @@ export class GraphMailbox implements Mailbox {
       (message.internetMessageHeaders ?? []).flatMap(({ name, value }) =>
         name.toLowerCase() === wanted ? value : [],
       );
-    const text = message.body?.content?.slice(0, TEXT_CHARACTERS);
+    const text = message.body?.content?.slice(0, TEXT_BYTES);
     return {
       envelope: summaryOf(accountId, folder, message),
       bcc: addressesOf(message.bccRecipients),

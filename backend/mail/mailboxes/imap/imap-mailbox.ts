@@ -23,6 +23,8 @@ import {
   type PageRequest,
   type ReadOptions,
   recipientsOf,
+  type Segment,
+  TEXT_BYTES,
 } from '../mailbox.ts';
 import { buildRawMessage, newMessageId } from '../raw-message.ts';
 import {
@@ -46,7 +48,6 @@ import {
 import { attachmentOf, partIdOf, planMessageParts, textPartOf } from './parts.ts';
 import { sendRawSmtp } from './smtp.ts';
 
-const TEXT_BYTES = 2 * 1024 * 1024;
 /** A larger download gets a connection of its own. */
 const SHARED_CONNECTION_BYTES = 2 * 1024 * 1024;
 const RECONNECT_MS = 30_000;
@@ -148,12 +149,6 @@ export class ImapMailbox implements Mailbox {
       const message = await fetchOne(folder, ref.id, { ...summaryFields, headers: wanted });
       if (!message.envelope || message.flags?.has('\\Deleted')) fail('not_found');
       const plan = planMessageParts(message.bodyStructure);
-      const segments = withText ? plan.segments : [];
-      const bodyParts = segments
-        .flatMap(({ html = [], text = [] }) => [...html, ...text])
-        .map((node) => ({ key: partIdOf(node), start: 0, maxLength: TEXT_BYTES }));
-      const texts = bodyParts.length ? (await fetchOne(folder, ref.id, { bodyParts })).bodyParts : undefined;
-      const withBytes = (node: Node) => textPartOf(node, texts?.get(partIdOf(node)));
       const headers = parseHeaders(message.headers);
       const named = (name: string) => headers.flatMap(([one, value]) => (one === name ? value : []));
       const envelope = messageSummary(listing, folder, message);
@@ -166,22 +161,30 @@ export class ImapMailbox implements Mailbox {
         bcc: recipients('bcc'),
         replyTo: addressesOf(message.envelope.replyTo),
         attachments: plan.attachments.map(attachmentOf),
-        segments: segments.map(({ html, text }) => ({
-          html: html?.map(withBytes),
-          text: text?.map(withBytes),
-        })),
+        segments: plan.segments,
         messageId: message.envelope.messageId ?? null,
         inReplyTo: message.envelope.inReplyTo ?? null,
         references: messageIdsIn(named('references')[0]),
         authResults: this.#isGmail ? named('authentication-results') : resultsAboveReceipt(headers),
       };
     });
+    const segments = withText ? await this.#texts(ref, stored.segments) : [];
     if (markSeen && !stored.envelope.seen) {
       // Not awaited. A later change of the flag queues behind it on the same connection.
       this.setFlags(ref.folder, [ref.id], { seen: true }).catch(logFailure('not marked as read'));
       stored.envelope.seen = true;
     }
-    return stored;
+    return { ...stored, segments };
+  }
+
+  async #texts(ref: MessageRef, segments: Segment<Node>[]): Promise<Segment[]> {
+    const nodes = segments.flatMap(({ html = [], text = [] }) => [...html, ...text]);
+    if (!nodes.length) return [];
+    const bodyParts = nodes.map((node) => ({ key: partIdOf(node), start: 0, maxLength: TEXT_BYTES }));
+    const size = nodes.reduce((sum, node) => sum + Math.min(node.size ?? 0, TEXT_BYTES), 0);
+    const texts = (await this.#fetch(ref, { bodyParts }, size)).bodyParts;
+    const withBytes = (node: Node) => textPartOf(node, texts?.get(partIdOf(node)));
+    return segments.map(({ html, text }) => ({ html: html?.map(withBytes), text: text?.map(withBytes) }));
   }
 
   async attachment(ref: MessageRef, partId: string) {

@@ -187,6 +187,14 @@ test.each([
     { body: '<p>One</p><br />2 &lt; 3', text: 'One, 2 < 3', files: ['photo.png'] },
   ],
   [
+    'a large picture in its text',
+    part(
+      'text/html',
+      `<p>One</p><img alt="" src="data:image/png;base64,${'A'.repeat(9_000_000)}"><p>Two</p>`,
+    ),
+    { body: '<p>One</p><p>Two</p>', text: 'One\nTwo', files: [] },
+  ],
+  [
     'two versions of each form',
     multipart('alternative', part('text/plain', 'Two, first'), part('text/plain', 'Two, second'), one, two),
     { body: '<p>Two</p>', text: 'Two, first', files: [] },
@@ -196,7 +204,7 @@ test.each([
   deliver(`From: elise@example.org\nMIME-Version: 1.0\n${content}`);
   const { message } = await ask('mail-message', { ref: (await list())[0]!.ref });
   const { body, text, attachments } = message;
-  expect({ body, text, files: attachments.map(({ name }) => name) }).toEqual(shown);
+  expect({ body: body.trim(), text, files: attachments.map(({ name }) => name) }).toEqual(shown);
 });
 
 test('after a folder is made anew, an old reference touches no other message', async () => {
