@@ -197,3 +197,32 @@ test('a house call that is paid at once waits for its official kilometres, unles
   await page.keyboard.press('Enter');
   expect(await page.$('fieldset button[data-disabled]')).toBeNull();
 });
+
+test('a house call leads to its kilometres once if the distance service fails, which is asked anew for the next one', async () => {
+  withDatabase(
+    application.data,
+    (
+      db,
+    ) => db.run`INSERT INTO patients (title, surname, name, matricule, birth_date, address, city, insurance) VALUES
+      ('Madame', 'Reuter', 'Anne', 1990062012397, '1990-06-20', 'rue Neuve', 'Mersch', 'CNS'),
+      ('Madame', 'Schmit', 'Anne', 1990062012396, '1990-06-20', 'rue Neuve', 'Mersch', 'CNS')`,
+  );
+  const beginVisit = async (patient: string) => {
+    await open('/misc');
+    await open('/invoices/invoice-step-1');
+    await typeIn('input[aria-label=Patient]', `${patient}\n`);
+    await typeIn('[data-field=code]', 'v1\nk1\n');
+  };
+  const kilometres = '[data-row="1"] [data-field=number]';
+  distances.next('refuse');
+  await beginVisit('reuter');
+  const reason = 'La distance officielle n’est pas disponible';
+  await see(reason);
+  await page.keyboard.type('\n\n');
+  await page.waitForSelector(`[role=alert] ::-p-text(${reason})`);
+  await page.waitForSelector(`${kilometres}:focus`);
+  await page.keyboard.type('\n\n');
+  await see('Espèces');
+  await beginVisit('schmit');
+  await page.waitForSelector(`${kilometres}[value="17"]`);
+});

@@ -67,6 +67,8 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
   const distance = useOfficialDistanceLines(lines, change, pricing, card);
   /** Set while the payment waits for the official distance. */
   const [awaited, setAwaited] = useState<Way>();
+  /** Whether the user knows that the distance service has failed. */
+  const isFailureTold = useRef(false);
 
   const priced = useRef<Pricing>(undefined);
   useEffect(() => {
@@ -144,8 +146,9 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
       : t('invoiceStep1Page.atLeastOneCode', 'Saisissez le code ou le libellé d’au moins un acte.');
     setProblem(found);
     if (found || !pricing || !settings) return;
-    // Until then, a house call costs one kilometre.
+    // Without an answer, a house call costs one kilometre.
     if (distance.isAsked) return setAwaited(way);
+    if (distance.missing >= 0 && !isFailureTold.current) return tellFailure();
     const surcharge = hasSurcharge(settings.nonCnsInsuranceSurcharge, patient.insurance);
     const his = acts.map((line) => repriceLine(line, pricing, { ...pricing, surcharge }));
     if (way === 'classic' || way === 'classic-v1') {
@@ -159,12 +162,15 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
   useLayoutEffect(() => {
     latestGoOn.current = goOn;
   });
-  const onDistance = () => {
-    setAwaited(undefined);
+  const tellFailure = () => {
     const { missing, noteOf } = distance;
-    if (missing < 0) return void latestGoOn.current(awaited);
+    isFailureTold.current = true;
     setProblem(noteOf(lines[missing]!) ?? null);
     step.current?.querySelector<HTMLElement>(`[data-row="${missing}"] [data-field=number]`)?.focus();
+  };
+  const onDistance = () => {
+    setAwaited(undefined);
+    void latestGoOn.current(awaited);
   };
   const navigate = useNavigate();
   const request = useRequest();

@@ -33,7 +33,11 @@ export function useOfficialDistanceLines(
   };
   const placesKey = JSON.stringify(places);
   const enabled = !!doctor && !!card && lines.some(({ code }) => isKilometreCode(code));
-  const { data, error } = useAnswer('get-official-distance', places, { enabled });
+  const { data, error, isFetching } = useAnswer('get-official-distance', places, {
+    enabled,
+    // A service that failed for the patient before may answer again.
+    staleTime: ({ state }) => (state.data?.status === 'unavailable' ? 0 : 30_000),
+  });
   const lookup = lookupOf(data ?? { status: 'unavailable' });
   const billed = lookup.status === 'ok' ? String(lookup.billedKm) : '';
   const isFree = (line: CnsCodeLine) => awaitsDistance(line) && !typedQuantities.has(line.uuid);
@@ -75,7 +79,8 @@ export function useOfficialDistanceLines(
     wasFilled.current = false;
   }, [filled]);
 
-  const isAnswered = !!(data || error || (isFetched && !doctor));
+  const isAskedAnew = isFetching && data?.status === 'unavailable';
+  const isAnswered = !isAskedAnew && !!(data || error || (isFetched && !doctor));
   const isOfService = lookup.status === 'failed' && ['unavailable', 'overLimit'].includes(lookup.reason);
   return {
     /** The editor's `noteOf`. */
