@@ -6,6 +6,8 @@ import classes from './line-editor.module.css';
 export interface Completion {
   text: string;
   label: string;
+  /** A frequent bill with suffixes, such as those of a Sunday. They may not fit the day that is billed. */
+  hasSuffixes?: boolean;
 }
 
 interface Props extends Omit<InputHTMLAttributes<HTMLInputElement>, 'value' | 'onChange'> {

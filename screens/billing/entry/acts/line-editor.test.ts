@@ -15,6 +15,16 @@ test('a usual act is suggested once, and a template of the same act beside it', 
   expect(labels('consultation')).toEqual(['Consultation du soir', 'Consultation']);
 });
 
+test('after a Sunday on duty, a typed word suggests the plain act before that day’s bill, and templates first', () => {
+  const codes = Object.fromEntries([entry('V1', 'Visite'), entry('V2', 'Visite urgente')]);
+  const shortcuts = [
+    { text: 'V1*D', label: 'Visite', hasSuffixes: true },
+    { text: 'V2*E', label: 'Visite au foyer' },
+  ];
+  const texts = (typed: string) => completer(codes, shortcuts)(typed).map(({ text }) => text);
+  expect(texts('visite')).toEqual(['V2*E', 'V1', 'V2', 'V1*D']);
+});
+
 test.each([
   ['20', 'V20', true],
   ['1', '1B10', true],

@@ -181,7 +181,7 @@ export function LineEditor(props: Props) {
 
 /**
  * Suggests codes by prefix, then shortcuts by name, then codes by the words of their labels, beginning with those of
- * the doctor's own nomenclature.
+ * the doctor's own nomenclature. Frequent bills with suffixes come last.
  */
 export function completer(codes: CnsCodeTable, shortcuts: readonly Completion[], nomenclature?: string) {
   return (typed: string): readonly Completion[] => {
@@ -194,7 +194,8 @@ export function completer(codes: CnsCodeTable, shortcuts: readonly Completion[],
     }));
     const named = shortcuts.filter(({ label }) => label.toLowerCase().startsWith(query));
     const isCode = found[0]?.text.toLowerCase().startsWith(query);
-    return withoutRepeats(isCode ? [...found, ...named] : [...named, ...found]);
+    const [usual, suffixed] = [false, true].map((has) => named.filter((each) => !!each.hasSuffixes === has));
+    return withoutRepeats(isCode ? [...found, ...named] : [...usual!, ...found, ...suffixed!]);
   };
 }
 

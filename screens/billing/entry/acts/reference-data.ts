@@ -48,7 +48,11 @@ export function useShortcuts(): Shortcuts {
     const templates = (stored ?? [])
       .map(({ name, codes }) => ({ label: name, text: fastTextOf(readTemplateCodes(codes)) }))
       .filter(({ text }) => text);
-    const often = (frequent ?? []).map((text) => ({ text, label: actNames(text, codes ?? {}) }));
+    const often = (frequent ?? []).map((text) => ({
+      text,
+      label: actNames(text, codes ?? {}),
+      hasSuffixes: text.includes('*'),
+    }));
     return { frequent: frequent ?? [], templates, all: [...often, ...templates] };
   }, [frequent, stored, codes]);
 }
