@@ -94,8 +94,9 @@ const confirmLoss = async (button: string) => {
 };
 
 test('a deposit is found by typing, its rest taken in cash, and the memoire printed as paid', async () => {
-  await find('mul', '1 facture');
-  await press('Enter');
+  await find('thill', '2 factures');
+  // Typed on the list, a name is searched for, and does nothing to the chosen invoice.
+  await page.keyboard.type('mul\n');
   await see('Encaisser 60,00 € le');
   await page.waitForSelector('aside button ::-p-text(Espèces)');
   await press('Tab');
@@ -108,7 +109,7 @@ test('a deposit is found by typing, its rest taken in cash, and the memoire prin
     payment_method_2: 'cash',
   });
   await page.waitForSelector('[role=grid]:focus');
-  await press('p');
+  await click('aside button ::-p-text(Imprimer)');
   await confirm('Imprimer');
   await gone('[role=dialog]');
   expect(await printer.sheets()).toEqual([
@@ -226,7 +227,7 @@ test('another payer gets the invoices at his own address, several in one go', as
   await press('a');
   await page.keyboard.up('Control');
   await see('2 sélectionnées');
-  await press('p');
+  await click('main button ::-p-text(Imprimer)');
   await see('En marquer 2 comme envoyées');
   await confirm('Imprimer');
   await gone('[role=dialog]');
@@ -246,8 +247,7 @@ test('an invoice is saved as a PDF', async () => {
   await find('mul', '1 facture');
   await press('Enter');
   await page.waitForSelector('aside');
-  await page.focus('[role=grid]');
-  await press('p');
+  await click('aside button ::-p-text(Imprimer)');
   await page.locator('button ::-p-text(Enregistrer en PDF)').click();
   const saved = () => readdirSync(downloads);
   await expect.poll(saved).toEqual([expect.stringMatching(/^Facture_.*\.pdf$/)]);

@@ -1,5 +1,6 @@
 import { CloseButton, Select, TextInput } from '@mantine/core';
 import { IconSearch } from '@tabler/icons-react';
+import type { Ref } from 'react';
 import { useTranslation } from 'react-i18next';
 import { fullName } from '#shared/documents/people.ts';
 import { usePatient } from '../../patients/current-patient.ts';
@@ -15,11 +16,17 @@ export interface ViewProps {
   change(view: Partial<HistoryView>): void;
 }
 
+interface SearchProps extends ViewProps {
+  searchField: Ref<HTMLInputElement>;
+  onGo(goal: 'list' | 'row'): void;
+}
+
 /** The history's filters: patient, payer and payment method, and period. */
-export function HistoryFilters({ view, change, onGo }: ViewProps & { onGo(goal: 'list' | 'row'): void }) {
+export function HistoryFilters(search: SearchProps) {
+  const { view, change } = search;
   return (
     <>
-      <SearchField {...{ view, change, onGo }} />
+      <SearchField {...search} />
       <PaymentField view={view} change={change} />
       <PeriodField period={view.period} onChange={(period) => change({ period })} />
       <MoreFilters view={view} change={change} />
@@ -67,12 +74,13 @@ function PaymentField({ view, change }: ViewProps) {
 }
 
 /** One field for name, matricule and invoice number. A patient passed by another page is shown in it by name. */
-function SearchField({ view, change, onGo }: ViewProps & { onGo(goal: 'list' | 'row'): void }) {
+function SearchField({ view, change, searchField, onGo }: SearchProps) {
   const { t } = useTranslation();
   const patient = usePatient(view.patientId).data;
   const shown = patient ? fullName(patient) : view.text;
   return (
     <TextInput
+      ref={searchField}
       autoFocus
       aria-label={t('invoiceHistory.search', 'Patient ou n° de facture')}
       placeholder={t('invoiceHistory.search', 'Patient ou n° de facture')}

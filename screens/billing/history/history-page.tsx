@@ -61,6 +61,7 @@ export function InvoiceHistoryPage() {
   const [mailed, setMailed] = useState<ChosenInvoices | null>(null);
   const page = useRef<HTMLDivElement>(null);
   const part = (selector: string) => page.current?.querySelector<HTMLElement>(selector);
+  const searchField = useRef<HTMLInputElement>(null);
 
   const request = useRequest();
   const { openInvoice, paymentModal } = useInvoiceFlow();
@@ -125,6 +126,8 @@ export function InvoiceHistoryPage() {
       next?.focus();
     }
     if (event.ctrlKey || event.metaKey || event.altKey || event.repeat) return;
+    // The field marks its text as it gets the focus, so the key replaces it.
+    if (event.target === part('[role=grid]') && /^[\p{L}\d]$/u.test(event.key)) searchField.current?.focus();
     const actions = marked.size ? actionsOfMarked : actionsOfChosen;
     const action = actions.find(({ shortcut }) => shortcut === event.key);
     if (!action) return;
@@ -182,7 +185,7 @@ export function InvoiceHistoryPage() {
   return (
     <ListPage
       ref={page}
-      actions={<HistoryFilters view={view} change={change} onGo={setGoal} />}
+      actions={<HistoryFilters {...{ view, change, searchField }} onGo={setGoal} />}
       mainAction={<BankButton />}
       toolbar={toolbar}
       panel={panel}

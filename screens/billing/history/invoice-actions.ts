@@ -31,8 +31,8 @@ import { openLinkedInvoices } from './linked-invoices.ts';
 export interface InvoiceAction {
   title: string;
   Icon: Icon;
-  /** The key that does the same in the list, as `event.key` names it. */
-  shortcut?: string;
+  /** The key that does the same in the list. No letter: it begins a search. */
+  shortcut?: 'Delete';
   /** Shown as an icon only. */
   isRare?: boolean;
   run(): void;
@@ -200,13 +200,11 @@ export function useInvoiceActions({
       previewIds.length === 1 && {
         title: t('invoiceHistory.bill', 'Facturer'),
         Icon: IconReceipt,
-        shortcut: 'f',
         run: () => onBill(previewIds[0]!),
       },
     ids.length > 0 && {
       title: t('invoiceHistory.print', 'Imprimer'),
       Icon: IconPrinter,
-      shortcut: 'p',
       run: () =>
         ids.length > MOST_PRINTED_TOGETHER
           ? notifyError(new Refusal('too_many_sheets', { most: MOST_PRINTED_TOGETHER }))
@@ -216,7 +214,6 @@ export function useInvoiceActions({
       (status === undefined || status in steps) && {
         title: t(step.title.key, step.title.french),
         Icon: IconSend,
-        shortcut: 'e',
         run: () => note.mutate({ ids, unlessPaid: true }),
       },
     ids.length > 0 &&
@@ -225,14 +222,12 @@ export function useInvoiceActions({
       (count === 1 || status !== 'paid') && {
         title: t('historyRowMenu.sendByEmail', 'Envoyer par e-mail'),
         Icon: IconMailForward,
-        shortcut: 'm',
         isRare: true,
         run: () => onEmail(invoices),
       },
     status === 'Devis' && {
       title: t(steps.invoice_not_sent.title.key, steps.invoice_not_sent.title.french),
       Icon: IconSend,
-      shortcut: 'e',
       run: () => noteEstimates.mutate({ ids: estimateIds }),
     },
     restorable > 0 &&
