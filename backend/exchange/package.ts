@@ -6,6 +6,7 @@ import { Readable, Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { promisify } from 'node:util';
 import { createGunzip, createGzip } from 'node:zlib';
+import { closed } from '../core/files/files.ts';
 import { reportAlive } from '../core/processes/process.ts';
 import { ExchangePackageError, ExchangePackageReader, type ListedEntry } from './package-reader.ts';
 
@@ -59,8 +60,7 @@ export async function writeExchangePackage(
     );
     await rename(partial, path);
   } catch (error) {
-    // The stream may still be opening its file, which would then appear after the removal.
-    if (!file.closed) await new Promise<void>((resolve) => file.once('close', resolve));
+    await closed(file);
     await rm(partial, { force: true }).catch(() => {});
     // Some systems call a drive full whose files can't be larger than 4 GB.
     const isTooLarge = (error as NodeJS.ErrnoException).code === 'ENOSPC' && file.bytesWritten > MOST_ON_FAT;

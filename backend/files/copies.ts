@@ -19,6 +19,7 @@ import type { Language } from '#shared/languages.ts';
 import { rowId, shortText } from '../core/calls/fields.ts';
 import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { requireAnswer } from '../core/files/disk-answers.ts';
+import { closed } from '../core/files/files.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { desktop } from '../core/processes/desktop.ts';
 import { SerialQueue } from '../core/processes/queue.ts';
@@ -227,10 +228,12 @@ export async function writeCopy(copy: Omit<Copy, 'name'>, path: string): Promise
   await requireAnswer(dirname(path));
   const partial = `${path}.${process.pid}.part`;
   const bytes = await copy.open();
+  const target = createWriteStream(partial);
   try {
-    await pipeline(bytes, createWriteStream(partial));
+    await pipeline(bytes, target);
     await rename(partial, path);
   } catch (error) {
+    await closed(target);
     await rm(partial, { force: true }).catch(() => {});
     if (error instanceof Refusal) throw error;
     const { code } = error as NodeJS.ErrnoException;

@@ -16,6 +16,7 @@ import { normalizeUuidHex } from '../core/data/uuid.ts';
 import type { DoctorData } from '../core/database.ts';
 import { extensionsOf } from '../core/feature.ts';
 import { AWAKE_MS, requireAnswer } from '../core/files/disk-answers.ts';
+import { closed } from '../core/files/files.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { legacyStoredFilePath } from '../db/migration-context.ts';
 import { filesRootOfDoctor, requireDocumentsDisk } from './documents-folder.ts';
@@ -152,8 +153,7 @@ export async function writeBytes(
       sha256: hash?.digest('hex') ?? null,
     };
   } catch (error) {
-    // The stream may still be opening its file, which would then appear after the removal.
-    if (!target.closed) await new Promise<void>((resolve) => target.once('close', resolve));
+    await closed(target);
     await rm(partial, { force: true });
     throw error;
   }

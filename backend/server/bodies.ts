@@ -15,7 +15,12 @@ export function readBodies(app: FastifyInstance): void {
     if (text === '') done(null, {});
     else if (hasTooManyValues(text)) done(badRequest(413));
     // Checked by its first character: spreading a huge array or string into fields would block the server.
-    else if (/^\s*\{/.test(text)) void readJson(request, text, done);
+    else if (/^\s*\{/.test(text))
+      void readJson(request, text, (error, body) => {
+        // Each is copied several times. What a field holds isn't, such as a choice for each of thousands of patients.
+        if (Object.keys(body ?? {}).length > MOST_FIELDS) done(badRequest(413));
+        else done(error, body);
+      });
     else if (/^\s*\[/.test(text) && text.length <= LONGEST_LIST)
       void readJson(request, text, (error) => done(error, {}));
     else done(badRequest(400));

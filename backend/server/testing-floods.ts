@@ -20,8 +20,14 @@ export const floods: [name: string, status: number, prepare: (target: Target) =>
   ['a 27 MB object', 413, (to) => post(to, 'patients', manyFields())],
   [
     'an object just under the limit',
-    422,
+    413,
     (to) => post(to, 'patients', `{${ids(99_000).map((id) => `"k${id}":1`)},"name":1}`),
+  ],
+  [
+    'a field with as many fields as are allowed',
+    422,
+    (to) =>
+      post(to, 'patients', JSON.stringify({ name: Object.fromEntries(ids(50_000).map((id) => [id, 1])) })),
   ],
   ['a 5 MB name', 422, (to) => post(to, 'patients', JSON.stringify({ surname: 'a'.repeat(5e6) }))],
   [

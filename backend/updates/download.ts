@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { createWriteStream, rmSync, type WriteStream } from 'node:fs';
 import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { closed } from '../core/files/files.ts';
 import { freeBytesAt } from '../core/files/free-space.ts';
 import { streamService } from '../network/service-stream.ts';
 import { feedPath, type Release, UpdateError } from './release.ts';
@@ -51,9 +52,5 @@ export async function download(
     throw error;
   }
 }
-
-/** A file that is removed while it is still being opened comes back. */
-const closed = (stream: WriteStream | undefined) =>
-  stream && !stream.closed && new Promise((done) => stream.once('close', done));
 
 const wrongSize = ({ file }: Release) => new UpdateError('size', `${file} does not have its published size`);

@@ -7,6 +7,7 @@ import { commandOf } from '../testing.ts';
 import { runWindowsStep, type WindowsStep } from './container.ts';
 import { watchRuntimes } from './deployment.ts';
 import { native } from './native.ts';
+import { download, findRelease } from './releases.ts';
 import { deploy, econnectorPractice } from './testing.ts';
 
 test('the native runtime is checked, installed, activated, signed in and restarted', async () => {
@@ -56,6 +57,20 @@ test('the native runtime is checked, installed, activated, signed in and restart
     info: { installedVersion: '1.0.0', effectiveVersion: '1.1.0' },
   });
   expect(await step()).toBe('runtime');
+});
+
+test('a cancelled download leaves no file behind', async () => {
+  const { folder } = await econnectorPractice({ activated: false });
+  const release = await findRelease(native.channel, '1.0.0');
+  const cancel = async (name: string) => {
+    const user = new AbortController();
+    const work = { progress: () => user.abort(), signal: user.signal };
+    await expect(download(release, join(folder, 'new', name), work)).rejects.toThrow('cancelled');
+  };
+  await Promise.all([...'abcdefghij'].map(cancel));
+  // A file that is still being opened appears late.
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(readdirSync(join(folder, 'new'))).toEqual([]);
 });
 
 test('a container gets its certificates without showing their pass phrases, and is stale once they change', async () => {

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto';
-import { createWriteStream, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { createWriteStream, mkdirSync, renameSync, rmSync, type WriteStream } from 'node:fs';
 import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { z } from 'zod';
 import { parseJson } from '#shared/json.ts';
+import { closed } from '../../core/files/files.ts';
 import { refuse } from '../../core/refusal.ts';
 import { callService, serviceAddress, textOf } from '../../network/services.ts';
 
@@ -58,14 +59,19 @@ export async function download(
     }
   }
   mkdirSync(dirname(file), { recursive: true });
+  let target: WriteStream | undefined;
   try {
     // An image is too large for `callService`, which holds its response in memory.
     await fetch(new URL(release.path, serviceAddress('econnectorDownloads')), { signal })
-      .then(({ body }) => pipeline(counted(body!), createWriteStream(partial, { mode: 0o700 })))
+      .then(({ body }) => {
+        target = createWriteStream(partial, { mode: 0o700 });
+        return pipeline(counted(body!), target);
+      })
       .catch(() => refuse(signal.aborted ? 'cancelled' : 'econnector_download_failed'));
     if (hash.digest('hex') !== release.sha256) refuse('econnector_download_damaged');
     renameSync(partial, file);
   } finally {
+    await closed(target);
     rmSync(partial, { force: true });
   }
 }

@@ -7,6 +7,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  type WriteStream,
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname } from 'node:path';
@@ -72,6 +73,11 @@ export function readJsonIfWhole(path: string): unknown {
     console.warn(`[files] ${basename(path)} can't be read and is passed over`);
     return undefined;
   }
+}
+
+/** Await this before a half-written file is removed: while the stream is still opening it, it would come back. */
+export async function closed(file: WriteStream | undefined): Promise<void> {
+  if (file && !file.closed) await new Promise((resolve) => file.once('close', resolve));
 }
 
 /** Returns the names of the sub-folders, or an empty list if the folder doesn't exist. */
