@@ -22,13 +22,14 @@ interface Options<Item> {
 
 /**
  * Indexes a list once, for a search at every key. Scores run from 0 to 1, which is the exact text. Every word of the
- * query must begin a word of the item, lie inside one, or be a typing error away from it. What is surely meant comes first.
+ * query must begin a word of the item, lie inside one, or be a typing error away from it. What is surely meant comes first,
+ * and `sure` counts it.
  */
 export function fuzzySearch<Item>(
   items: readonly Item[],
   textOf: (item: Item) => string,
   { kind, isSecondary = () => false }: Options<Item> = {},
-): FuzzySearch<Item> {
+): (...asked: Parameters<FuzzySearch<Item>>) => Found<Item> & { sure: number } {
   // Far fewer words than items differ, so the costly comparison runs once for each distinct word.
   const ids = new Map<string, number>();
   const wordIds = items.map((item) =>
@@ -82,7 +83,8 @@ export function fuzzySearch<Item>(
         best.splice(best.findLastIndex((other) => other.rank >= rank) + 1, 0, { rank, index });
         best.length = Math.min(best.length, limit);
       });
-    return { items: best.map(({ index }) => items[index]!), isSure: !!best[0] && best[0].rank > 1 };
+    const sure = best.filter(({ rank }) => rank > 1).length;
+    return { items: best.map(({ index }) => items[index]!), isSure: sure > 0, sure };
   };
 }
 

@@ -174,6 +174,10 @@ test('an edit saves another patient, refuses a reversed end, and cancelling asks
   await press('Enter');
   await chosen('Thill Jos');
   await page.focus('[data-field=status]');
+  await page.keyboard.type('e');
+  await press('Tab');
+  await sees('Plusieurs possibles');
+  await page.focus('[data-field=status]');
   await page.keyboard.type('termine');
   await press('Tab');
   await fill('endTime', '0900');

@@ -66,10 +66,11 @@ test('a work incapacity is printed by keyboard, and stored once although the pri
   await type('4/3/25\t3/3/25\n');
   await page.waitForSelector('::-p-text(Avant le début)');
   await focusIn('dateFinIncap');
-  await type('7/3/25\tangine du mardi\t');
-  await page.waitForSelector('::-p-text(Introuvable)');
+  // The urinary one may be meant.
+  await type('7/3/25\tinfection\t');
+  await page.waitForSelector('::-p-text(Choisissez dans la liste)');
   await page.reload();
-  await page.waitForSelector('[data-field=codeIcd10][value="angine du mardi"]');
+  await page.waitForSelector('[data-field=codeIcd10][value="infection"]');
   await page.click('[data-field=codeIcd10]');
   await page.locator('[role=option]').click();
   const chosen = await page.$eval('[data-field=codeIcd10]', (field) => (field as HTMLInputElement).value);

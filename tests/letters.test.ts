@@ -143,6 +143,18 @@ test('an analysis that was typed last is on the sheet after one click, and anoth
   await page.click('[data-demo=print-prescription]', { delay: 50 });
   expect((await print())[0]).toMatch(/AN3.*Hémogramme.*Ferritine/);
 
+  // Two cholesterols and more are tested for: one click orders none of them.
+  await page.focus(newAnalysis);
+  await page.keyboard.type('cholesterol');
+  await press('Tab');
+  await page.waitForSelector('::-p-text(Plusieurs possibles)');
+  await page.click('[data-demo=print-prescription]', { delay: 50 });
+  await page.waitForSelector(`${newAnalysis}:focus`);
+  await page.waitForSelector('[data-combobox-selected]::-p-text(Cholestérol total)');
+  await press('Enter');
+  await page.waitForSelector('[aria-label="Retirer LAB12 Cholestérol total"]');
+  await page.click('[aria-label="Retirer LAB12 Cholestérol total"]');
+
   await page.focus(newAnalysis);
   await page.keyboard.type('tsh');
   await press('Escape');

@@ -65,7 +65,7 @@ function Pieces() {
       />
       <SearchSelect
         label="Diagnostic"
-        takesHighlighted
+        isNamed={({ name }, typed) => name.toLowerCase() === typed}
         value={diagnosis}
         onChange={setDiagnosis}
         useFound={useFound}
@@ -103,7 +103,6 @@ function Pieces() {
       </div>
       <ChoiceField
         label="Destinataire"
-        asksIfSeveral
         data={payers.map((name) => ({ value: name, label: name }))}
         value={payer}
         onChoose={setPayer}

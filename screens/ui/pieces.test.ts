@@ -69,19 +69,28 @@ test('somebody is found by typing: at once with Enter, further down with the arr
   await page.waitForSelector('[role=alert]');
 });
 
-test('leaving a diagnosis takes its first match, and a text without one holds its form back', async () => {
+test('leaving a diagnosis takes what was typed in full, and any other text holds its form back', async () => {
   await page.focus('::-p-aria(Diagnostic)');
-  await page.keyboard.type('mul');
+  await page.keyboard.type('muller 1');
   await press('Tab');
-  await page.waitForFunction(() => document.querySelector('output')?.textContent?.includes('Muller 1'));
-  await page.focus('::-p-aria(Diagnostic)');
-  await page.keyboard.type('rhume');
-  await press('Tab');
-  await page.waitForSelector('::-p-text(Introuvable)');
-  // It waits until the closing list has uncovered the button.
-  await page.locator('[type=submit]').click();
-  expect((await state()).opened).toBe('');
-  expect(await page.$eval(':focus', (input) => (input as HTMLInputElement).value)).toBe('rhume');
+  await expect.poll(state).toMatchObject({ diagnosis: 'Muller 1' });
+  for (const [typed, problem] of [
+    ['rhume', 'Introuvable'],
+    ['mulh', 'Choisissez dans la liste'],
+  ] as const) {
+    await page.focus('::-p-aria(Diagnostic)');
+    await page.keyboard.type(typed);
+    await press('Tab');
+    await page.waitForSelector(`::-p-text(${problem})`);
+    // It waits until the closing list has uncovered the button.
+    await page.locator('[type=submit]').click();
+    expect(await state()).toMatchObject({ diagnosis: 'Muller 1', opened: '' });
+    expect(await page.$eval(':focus', (input) => (input as HTMLInputElement).value)).toBe(typed);
+  }
+  // The list is open again, with its first match highlighted.
+  await page.waitForSelector('[data-combobox-selected]::-p-text(Mulheims)');
+  await press('Enter', 'Enter');
+  await expect.poll(state).toMatchObject({ diagnosis: 'Mulheims 2', opened: 'submitted' });
 });
 
 test('a form waits for a choice that takes a moment, and isn’t sent with the one before', async () => {
@@ -112,7 +121,7 @@ test.each(['no-preference', 'reduce'])(
     await type('mulh');
     await page.click('[data-combobox-selected]');
     expect((await state()).diagnosis).toBe('Mulheims 2');
-    await type('web');
+    await type('weber 0');
     await clickBelow();
     expect((await state()).diagnosis).toBe('Weber 0');
     await page.click('::-p-aria(Patient)');
@@ -237,6 +246,8 @@ test.for([
   // Two are called so: the first may be the wrong one.
   ['commune', 'Commune de Steinfort', ''],
   ['xyzzy', 'Commune de Steinfort', ''],
+  // Only the school has one, but it may be a slip.
+  ['z', 'Commune de Steinfort', ''],
   [' ', 'Commune de Steinfort', 'submitted'],
   ['Commune de Steinfort', 'Commune de Steinfort', 'submitted'],
 ])('"%s" is typed over a choice, and a click goes on', async ([typed, payer, opened]) => {

@@ -54,8 +54,6 @@ export function SimplePatientSelector(props: Props) {
         onChange={onChange}
         searchesFrom={2}
         proposes={proposed.length > 0}
-        // A click on "Enregistrer" must not book the patient whose name was just typed over.
-        clearsOverwritten
         keepsText
         useFound={(typed) => {
           const found = useOptions(typed);

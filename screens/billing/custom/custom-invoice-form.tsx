@@ -159,7 +159,6 @@ export function CustomInvoiceForm({ invoice, usualAccount, onClose }: Props) {
             flex={1}
             data-autofocus
             required
-            asksIfSeveral
             openOnFocus={!invoice}
             label={labels.recipient_id}
             data={recipients.map(({ id, name }) => ({ value: String(id), label: name }))}

@@ -32,8 +32,9 @@ export function DiagnosisField({ value, onChange, ...input }: Props) {
         return exact.length ? exact : undefined;
       }
       if (!typed.trim()) return favourites?.length ? favourites : search('diagnosisCode', '');
-      // Enter takes the first match, which must be the code that was typed if one was.
-      const rank = (each: Diagnosis) => (isTyped(each, typed) ? 0 : isFavourite(each) ? 1 : 2);
+      // Enter takes the first match, which must be the code or name that was typed if one was.
+      const rank = (each: Diagnosis) =>
+        isTyped(each, typed) ? 0 : isNamed(each, typed) ? 1 : isFavourite(each) ? 2 : 3;
       const liked = (favourites ?? []).filter((each) =>
         fold(`${each.code} ${each.label}`).includes(fold(typed.trim())),
       );
@@ -52,8 +53,7 @@ export function DiagnosisField({ value, onChange, ...input }: Props) {
       placeholder={t('certificateTravailModal.diagnosisPlaceholder', 'Code CNS, code CIM-10 ou nom')}
       value={chosen.code ? { ...chosen, label: labelOf(chosen) ?? '' } : null}
       onChange={choose}
-      takesHighlighted
-      {...{ useFound, keyOf }}
+      {...{ useFound, keyOf, isNamed }}
       nameOf={({ code, label }) => `${code} ${label}`.trim()}
       show={(diagnosis) => (
         <Text>
@@ -66,3 +66,7 @@ export function DiagnosisField({ value, onChange, ...input }: Props) {
 
 const isTyped = ({ code }: Diagnosis, typed: string) =>
   code === (readIcd10Code(typed.trim()) ?? typed.trim());
+
+/** The names of the CNS's own codes begin with an ICD-10 code. */
+const isNamed = (diagnosis: Diagnosis, typed: string) =>
+  isTyped(diagnosis, typed) || fold(diagnosis.label).replace(/^[a-z]\d\S* /, '') === fold(typed.trim());

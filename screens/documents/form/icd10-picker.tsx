@@ -1,7 +1,13 @@
 import { CloseButton, Group, type TextInputProps } from '@mantine/core';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
-import { type Icd10Option, listedIcd10Codes, searchIcd10Codes } from '#shared/records/icd10.ts';
+import {
+  type Icd10Option,
+  listedIcd10Codes,
+  searchIcd10Codes,
+  typedIcd10Codes,
+} from '#shared/records/icd10.ts';
+import { fold } from '#shared/text.ts';
 import { useIcd10Codes } from '../../record/consultation/icd10-codes.ts';
 import { SearchSelect } from '../../ui/forms/search-select.tsx';
 import { CodeLine } from './code-line.tsx';
@@ -16,8 +22,8 @@ interface Props extends Omit<TextInputProps, 'value' | 'onChange'> {
 }
 
 /**
- * A list of ICD-10 codes, found by code or by words. Enter and leaving the field take the first match. Well-formed
- * codes are accepted although the list lacks them.
+ * A list of ICD-10 codes, found by code or by words. Enter takes the first match, and leaving the field only what was
+ * typed in full. Well-formed codes are accepted although the list lacks them.
  */
 export function Icd10DiagnosisPicker({ value, onChange, ...input }: Props) {
   const { t } = useTranslation();
@@ -39,7 +45,10 @@ export function Icd10DiagnosisPicker({ value, onChange, ...input }: Props) {
       const found = typed.trim()
         ? searchIcd10Codes(options, typed, taken, SUGGESTIONS)
         : options.slice(0, 200).filter(({ code }) => !taken.includes(code));
-      return [...(whole.length ? [whole] : []), ...found.map((code) => [code])];
+      const named = found.filter(({ label }) => isName(label, typed));
+      return [whole, ...[...new Set([...named, ...found])].map((code) => [code])].filter(
+        ({ length }) => length,
+      );
     }, [typed, options, value.join()]);
     return { data, error: null };
   }
@@ -60,7 +69,9 @@ export function Icd10DiagnosisPicker({ value, onChange, ...input }: Props) {
         value={null}
         nameOf={keyOf}
         onChange={(codes) => codes && add(codes)}
-        takesHighlighted
+        isNamed={(codes, typed) =>
+          codes.every(({ code, label }) => typedIcd10Codes(typed).includes(code) || isName(label, typed))
+        }
         show={(codes) => codes.map((code) => <CodeLine key={code.code} {...code} />)}
       />
       {value.map((code) => (
@@ -79,3 +90,5 @@ export function Icd10DiagnosisPicker({ value, onChange, ...input }: Props) {
 }
 
 const noCodes: Icd10Option[] = [];
+
+const isName = (label: string, typed: string) => fold(label) === fold(typed.trim());

@@ -5,10 +5,12 @@ import { fuzzySearch } from '#shared/fuzzy-search.ts';
 import type { AnalysisBlock } from '#shared/prescriptions/prescription.ts';
 import { shortNamesOf } from '#shared/reference/analysis-names.ts';
 import type { Analysis } from '#shared/reference/entries.ts';
+import { fold } from '#shared/text.ts';
 import { useSlice } from '../../data/observable.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { ReadFailure } from '../../record/page/read-failure.tsx';
 import { closesOnLeaving } from '../../ui/forms/search-select.tsx';
+import { meantOption } from '../../ui/forms/typed-choice.ts';
 import { useHoldBack } from '../../ui/pages/hold-back.ts';
 import { useComposer } from '../composer/store.ts';
 import classes from './lines.module.css';
@@ -94,8 +96,9 @@ export function AnalysesComposer({ patientId }: { patientId: number }) {
 }
 
 /**
- * Only an analysis of the list can be added: the form prints its code. Enter takes the highlighted one, which is surely the
- * typed one, and so does leaving the field, except after Escape. Any other text stays, and holds back a form around it.
+ * Only an analysis of the list can be added: the form prints its code. Enter takes the highlighted one, the first that is
+ * surely meant. Leaving the field takes it if no other one may be meant, except after Escape. Any other text stays in red,
+ * and holds back a form around it.
  */
 function NewAnalysisCombobox({
   official,
@@ -115,15 +118,19 @@ function NewAnalysisCombobox({
       }),
     [official],
   );
-  const { items: options, isSure } = useMemo(() => search(typed, threshold), [search, typed, threshold]);
+  const { items: options, sure } = useMemo(() => search(typed, threshold), [search, typed, threshold]);
+  const { option: meant, problem } = meantOption(typed, options.slice(0, sure), ({ code, label }) =>
+    [code, label].some((name) => fold(name) === fold(typed.trim())),
+  );
   const [isDropped, setDropped] = useState(false);
   const list = useCombobox();
   const hasText = typed.trim() !== '';
+  const [isLeft, setLeft] = useState(hasText);
   const isOpen = list.dropdownOpened && hasText;
   const field = useRef<HTMLInputElement>(null);
   useHoldBack(field, hasText);
   useEffect(() => {
-    if (isOpen && isSure && !isDropped) list.selectFirstOption();
+    if (isOpen && sure && !isDropped) list.selectFirstOption();
     else list.resetSelectedOption();
   }, [options, isOpen]);
 
@@ -134,14 +141,18 @@ function NewAnalysisCombobox({
     list.closeDropdown();
   }
   function leave() {
-    const match = options[list.getSelectedOptionIndex()] ?? (isSure && !isDropped ? options[0] : undefined);
+    const index = list.getSelectedOptionIndex();
+    // Only the arrow keys highlight another one than the first that is meant.
+    const isByArrow = index > (sure && !isDropped ? 0 : -1);
+    const match = isByArrow ? options[index] : isDropped ? undefined : meant;
     list.closeDropdown();
     // Who switches to another window comes back to the field.
-    if (!match || document.activeElement === field.current) return;
-    // The new line may move the button that is being pressed, which then would get no click.
+    if (document.activeElement === field.current) return;
+    const finish = () => (match ? add(match) : setLeft(true));
+    // A new line may move the button that is being pressed, which then would get no click.
     if (document.documentElement.matches(':active'))
-      window.addEventListener('mouseup', () => add(match), { capture: true, once: true });
-    else add(match);
+      window.addEventListener('mouseup', finish, { capture: true, once: true });
+    else finish();
   }
 
   const label = t('analysis.analysis', 'Ajouter une analyse');
@@ -165,19 +176,23 @@ function NewAnalysisCombobox({
             placeholder={label}
             data-composer-focus
             data-mantine-stop-propagation={isOpen || undefined}
+            aria-invalid={(isLeft && hasText) || undefined}
             value={typed}
             onChange={({ currentTarget }) => {
               onType(currentTarget.value);
               setDropped(false);
               list.openDropdown();
             }}
-            onFocus={() => hasText && list.openDropdown()}
+            onFocus={() => {
+              setLeft(false);
+              if (hasText) list.openDropdown();
+            }}
             onKeyDown={(event) => {
               if (event.key === 'Escape') setDropped(true);
               if (event.key !== 'Enter' || !typed) return;
               // It must not submit a form around it. Enter can also be quicker than the list's first highlight.
               event.preventDefault();
-              if (list.getSelectedOptionIndex() < 0 && isSure) add(options[0]);
+              if (list.getSelectedOptionIndex() < 0 && sure) add(options[0]);
             }}
             onBlur={leave}
           />
@@ -197,6 +212,11 @@ function NewAnalysisCombobox({
           </Combobox.Options>
         </Combobox.Dropdown>
       </Combobox>
+      {isLeft && hasText && (
+        <Text size="xs" c="var(--mantine-color-error)">
+          {problem ? t(problem.key, problem.french) : t('ui.notTaken', 'Choisissez dans la liste')}
+        </Text>
+      )}
     </div>
   );
 }

@@ -1,39 +1,21 @@
-import { type ComboboxItem, type ComboboxParsedItem, Select, type SelectProps } from '@mantine/core';
+import { type ComboboxItem, Select, type SelectProps } from '@mantine/core';
 import { type KeyboardEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { fold } from '#shared/text.ts';
 import { useHoldBack } from '../pages/hold-back.ts';
+import { matchesIn, meantItem } from './typed-choice.ts';
 
 interface Props extends Omit<SelectProps, 'data' | 'value' | 'onChange'> {
   data: readonly (ComboboxItem | { group: string; items: ComboboxItem[] })[];
   value: string | null;
   onChoose(value: string): void;
-  /** Who has typed what several names have in common must choose: the first may be somebody else. */
-  asksIfSeveral?: boolean;
 }
 
-const isMatch = ({ label }: ComboboxItem, typed: string) => fold(label).includes(fold(typed.trim()));
-const isWhole = ({ label }: ComboboxItem, typed: string) => fold(label) === fold(typed.trim());
-
-/** A name that is typed in full comes first: longer ones may hold it too. */
-const matchesIn = (options: readonly ComboboxParsedItem[], typed: string) =>
-  options
-    .flatMap((option): ComboboxParsedItem[] =>
-      'group' in option
-        ? [{ ...option, items: option.items.filter((item) => isMatch(item, typed)) }]
-        : isMatch(option, typed)
-          ? [option]
-          : [],
-    )
-    .sort((one, other) => Number(isNamed(other, typed)) - Number(isNamed(one, typed)));
-
-const isNamed = (option: ComboboxParsedItem, typed: string) => !('group' in option) && isWhole(option, typed);
-
 /**
- * A choice from a short list that can't be cleared. Typing a few letters chooses, with Enter or by leaving the field.
- * A text that chooses nothing stays, and holds its form back: it would be saved with the choice from before.
+ * A choice from a short list. Typing a few letters chooses: with Enter the first match, by leaving the field the only one.
+ * A text that chooses nothing stays, and holds its form back: it would be saved with the choice from before. Deleting the
+ * text brings that choice back. To let it be cleared, pass `clearable` and `onClear`.
  */
-export function ChoiceField({ data, value, onChoose, asksIfSeveral = false, ...select }: Props) {
+export function ChoiceField({ data, value, onChoose, ...select }: Props) {
   const { t } = useTranslation();
   const options = data.flatMap((each) => ('items' in each ? each.items : each));
   const name = options.find((option) => option.value === value)?.label ?? '';
@@ -43,12 +25,11 @@ export function ChoiceField({ data, value, onChoose, asksIfSeveral = false, ...s
   const [isByHand, setByHand] = useState(false);
   const isTyping = useRef(false);
   const field = useRef<HTMLInputElement>(null);
-  useHoldBack(field, isLeft);
 
   const isOther = typed.trim() !== '' && typed !== name;
-  const found = options.filter((option) => isMatch(option, typed)).length;
-  const whole = options.filter((option) => isWhole(option, typed)).length;
-  const isMeant = isOther && (asksIfSeveral ? (whole || found) === 1 : found > 0);
+  const { option: meant, problem } = meantItem(typed, options);
+  const isWrong = isLeft && !select.disabled;
+  useHoldBack(field, isWrong);
   const show = (text: string) => {
     setTyped(text);
     setLeft(false);
@@ -59,7 +40,7 @@ export function ChoiceField({ data, value, onChoose, asksIfSeveral = false, ...s
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Escape') show(name);
     if (event.key === 'ArrowDown' || event.key === 'ArrowUp') setByArrow(true);
-    if (event.key !== 'Enter' || found) return;
+    if (event.key !== 'Enter' || matchesIn(options, typed).length) return;
     event.preventDefault();
     event.stopPropagation();
   };
@@ -80,22 +61,19 @@ export function ChoiceField({ data, value, onChoose, asksIfSeveral = false, ...s
       {...select}
       ref={field}
       openOnFocus={isLeft || select.openOnFocus}
-      error={
-        isLeft
-          ? found
-            ? t('ui.severalMatch', 'Plusieurs possibles : choisissez dans la liste')
-            : t('ui.unmatched', 'Introuvable : choisissez dans la liste')
-          : select.error
-      }
+      error={isWrong && problem ? t(problem.key, problem.french) : select.error}
       value={value}
       onChange={(chosen) => chosen && onChoose(chosen)}
       searchValue={typed}
       onSearchChange={show}
       onOptionSubmit={(chosen) => show(options.find((option) => option.value === chosen)?.label ?? '')}
-      // It would take the first of all for a text that was cleared, or typed again as it was.
-      autoSelectOnBlur={isMeant || isByArrow}
+      autoSelectOnBlur={isByArrow}
       onBlur={() => {
-        if (!isOther || isMeant || isByArrow) return;
+        if (!isOther || isByArrow) return;
+        if (meant) {
+          if (meant.value !== value) onChoose(meant.value);
+          return;
+        }
         // The list has just put back the name of the present choice.
         setTyped(typed);
         setLeft(true);

@@ -33,12 +33,13 @@ interface Props<Item> extends Search<Item>, Omit<TextInputProps, 'value' | 'onCh
   initialSearch?: string;
   /** The search proposes something for an empty text: an empty field lists it as soon as it has the focus. */
   proposes?: boolean;
-  /** Typing over a choice and leaving takes it away. Otherwise it comes back. */
-  clearsOverwritten?: boolean;
-  /** Leaving the field takes the highlighted match. A text without one stays, and holds its form back. */
-  takesHighlighted?: boolean;
   /** A text from which nothing was chosen stays, and holds its form back. Escape drops it. Otherwise leaving does. */
   keepsText?: boolean;
+  /**
+   * For codes: leaving the field takes the first match if it was typed in full. The only match of a list that may lack
+   * codes could be another one. Any other text stays, as with `keepsText`.
+   */
+  isNamed?(item: Item, typed: string): boolean;
   /** The form is held back until a promise that it returns has settled. */
   onChange(item: NoInfer<Item> | null): unknown;
   /**
@@ -73,9 +74,8 @@ export function SearchSelect<Item>({
   searchesFrom = 0,
   initialSearch,
   proposes = false,
-  clearsOverwritten = false,
-  takesHighlighted = false,
-  keepsText = false,
+  isNamed,
+  keepsText = isNamed !== undefined,
   onOpen,
   ...input
 }: Props<Item>) {
@@ -88,6 +88,7 @@ export function SearchSelect<Item>({
   useEffect(() => {
     if ((kept?.texts[path] ?? null) !== untaken) kept?.keep(path, untaken);
   }, [untaken]);
+  const [isMissing, setMissing] = useState(false);
   const [position, setPosition] = useState<'top' | 'bottom'>('bottom');
   const list = useCombobox({
     // Decide the side once, on opening: a growing list would otherwise flip.
@@ -99,15 +100,14 @@ export function SearchSelect<Item>({
       list.resetSelectedOption();
       setTyped(null);
       // Escape
-      if (keepsText && source === 'keyboard') setUnmatched(null);
+      if (source === 'keyboard') setUnmatched(null);
     },
   });
   const first = useFirstFound(list);
+  const found = useRef<readonly Item[]>([]);
   const field = useRef<HTMLInputElement>(null);
   const [isTaking, setTaking] = useState(false);
-  const isOpen = untaken !== null || isTaking;
-  useHoldBack(field, isOpen);
-  useEffect(() => onOpen?.(isOpen), [isOpen]);
+  useHoldBack(field, untaken !== null || isTaking, onOpen);
   // What is typed after a choice begins a new search.
   const name = value === null ? '' : nameOf(value);
   useEffect(() => {
@@ -124,7 +124,6 @@ export function SearchSelect<Item>({
     if (proposes && list.dropdownOpened && !typed) list.selectFirstOption();
   }, [proposes, list.dropdownOpened, !typed]);
   const isShort = (typed ?? '').trim().length < (proposes && !typed ? 0 : searchesFrom);
-  const isCleared = typed === '' || (clearsOverwritten && typed !== null && value !== null);
   const take = (item: Item | null) => {
     setUnmatched(null);
     list.closeDropdown();
@@ -134,11 +133,22 @@ export function SearchSelect<Item>({
     void answer.finally(() => setTaking(false));
   };
   const leave = () => {
-    if (isCleared) take(null);
-    if (keepsText && typed?.trim()) setUnmatched(typed);
-    if (isCleared || !takesHighlighted || !typed?.trim()) return list.closeDropdown();
+    if (typed === '') return take(null);
+    if (!keepsText || !typed?.trim()) return list.closeDropdown();
     setUnmatched(typed);
-    first.choose(() => list.closeDropdown());
+    if (!isNamed) return list.closeDropdown();
+    first.choose(
+      () => {
+        setMissing(found.current.length === 0);
+        list.closeDropdown();
+      },
+      () => {
+        const index = list.getSelectedOptionIndex();
+        const item = found.current[index];
+        // Only the arrow keys lead further down.
+        return item !== undefined && (index > 0 || isNamed(item, typed));
+      },
+    );
   };
 
   return (
@@ -153,19 +163,20 @@ export function SearchSelect<Item>({
           error={
             unmatched === null
               ? input.error
-              : keepsText
-                ? t('ui.notTaken', 'Choisissez dans la liste')
-                : t('ui.unmatched', 'Introuvable : choisissez dans la liste')
+              : isMissing
+                ? t('ui.unmatched', 'Introuvable : choisissez dans la liste')
+                : t('ui.notTaken', 'Choisissez dans la liste')
           }
           onChange={({ currentTarget: { value } }) => {
             setUnmatched(null);
+            setMissing(false);
             setTyped(value);
             first.ask(value);
             list.openDropdown();
           }}
           onFocus={(event) => {
             event.currentTarget.select();
-            if (keepsText && unmatched !== null) {
+            if (unmatched !== null) {
               // Back in the field, one goes on with the search.
               setTyped(unmatched);
               first.ask(unmatched);
@@ -181,7 +192,7 @@ export function SearchSelect<Item>({
       <Combobox.Dropdown hidden={isShort}>
         <Combobox.Options mah="18rem" style={{ overflowY: 'auto' }}>
           {!isShort && (
-            <Found
+            <Found<Item>
               {...{ useFound, keyOf, nameOf, show, groupOf, take }}
               typed={typed ?? ''}
               onCreate={
@@ -192,8 +203,9 @@ export function SearchSelect<Item>({
                   onCreate(name);
                 })
               }
-              onAnswer={(isAnswer, found) => {
-                if (typed) first.settle(isAnswer, found + (onCreate ? 1 : 0));
+              onAnswer={(items) => {
+                found.current = items ?? [];
+                if (typed) first.settle(items !== undefined, found.current.length + (onCreate ? 1 : 0));
               }}
             />
           )}
@@ -206,7 +218,7 @@ export function SearchSelect<Item>({
 interface FoundProps<Item> extends Search<Item> {
   typed: string;
   take(item: Item): void;
-  onAnswer(isAnswer: boolean, found: number): void;
+  onAnswer(items: readonly Item[] | undefined): void;
 }
 
 function Found<Item>(props: FoundProps<Item>) {
@@ -220,7 +232,7 @@ function Found<Item>(props: FoundProps<Item>) {
 
   // Select the first item again only for a new query or result, not on each render.
   useEffect(() => {
-    onAnswer(data !== undefined, data?.length ?? 0);
+    onAnswer(data);
   }, [data, typed]);
 
   if (error) return <Combobox.Empty role="alert">{errorText(error)}</Combobox.Empty>;

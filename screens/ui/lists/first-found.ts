@@ -4,28 +4,28 @@ import { type KeyboardEvent, useRef } from 'react';
 /** Makes Enter choose the first result, even if it is pressed before the result has arrived. */
 export function useFirstFound(list: ComboboxStore) {
   const isSettled = useRef(true);
-  /** Set while a choice waits for its result. It is called if there is none. */
-  const onNone = useRef<() => void>(undefined);
+  /** Set while a choice waits for its result. */
+  const waiting = useRef<(isFound: boolean) => void>(undefined);
   return {
     onKeyDownCapture: (event: KeyboardEvent) => {
       if (event.key !== 'Enter') {
-        onNone.current = undefined;
+        waiting.current = undefined;
       } else if (!isSettled.current && list.dropdownOpened) {
         event.preventDefault();
         event.stopPropagation();
-        onNone.current = () => {};
+        waiting.current = (isFound) => isFound && list.clickSelectedOption();
       }
     },
     isSettled: () => isSettled.current,
-    /** Chooses the highlighted result, as soon as it has arrived. */
-    choose(otherwise: () => void) {
-      if (!isSettled.current) onNone.current = otherwise;
-      else if (list.getSelectedOptionIndex() >= 0) list.clickSelectedOption();
-      else otherwise();
+    /** Chooses the highlighted result, as soon as it has arrived and if it is meant. */
+    choose(otherwise: () => void, isMeant = () => true) {
+      const choose = (isFound: boolean) => (isFound && isMeant() ? list.clickSelectedOption() : otherwise());
+      if (isSettled.current) choose(list.getSelectedOptionIndex() >= 0);
+      else waiting.current = choose;
     },
     /** Takes back a choice that still waits. */
     drop: () => {
-      onNone.current = undefined;
+      waiting.current = undefined;
     },
     /** Call it on each change of the text, if the list may open only afterwards. */
     ask: (typed: string) => {
@@ -36,11 +36,8 @@ export function useFirstFound(list: ComboboxStore) {
       isSettled.current = isAnswer;
       if (!isAnswer) return;
       list.selectFirstOption();
-      if (onNone.current) {
-        if (found > 0) list.clickSelectedOption();
-        else onNone.current();
-      }
-      onNone.current = undefined;
+      waiting.current?.(found > 0);
+      waiting.current = undefined;
     },
   };
 }
