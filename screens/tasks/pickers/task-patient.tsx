@@ -31,7 +31,6 @@ export function TaskPatientField({
   return (
     <WindowDoctor value={doctor}>
       <PatientPicker
-        key={doctor}
         keepsText
         {...{ label, disabled }}
         value={value?.patientId ?? null}
