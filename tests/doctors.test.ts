@@ -73,7 +73,13 @@ test('a new practice adds its doctors by keyboard, each with his certificate', a
 
   await go(page, '/settings/add-doctor-step3');
   await type('90000131', 'Dr', 'Marc');
-  await page.keyboard.type('Klein');
+  // Several specialities are called so: none of them may be missing on his papers without a word.
+  await type('Klein', 'cardio');
+  await sees(page, 'Plusieurs possibles');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[data-combobox-selected] ::-p-text(Cardiologie)');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('input[value="Cardiologie"]:not(:focus)');
   await page.keyboard.press('Enter');
   await type('4010', 'Esch-sur-Alzette', 'rue Basse');
   await page.keyboard.press('Enter');

@@ -1,8 +1,8 @@
-import { type ComboboxItem, type OptionsFilter, Select, TextInput } from '@mantine/core';
+import { TextInput } from '@mantine/core';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { doctorSpecialities, offeredSpecialities } from '#shared/doctors/specialities.ts';
-import { removeDiacritics } from '#shared/text.ts';
+import { ChoiceField } from '../ui/forms/choice-field.tsx';
 import { FormRow } from '../ui/forms/form-row.tsx';
 import { fieldsOf } from '../ui/forms/use-fields.ts';
 
@@ -22,10 +22,6 @@ export const emptyDoctor = {
 };
 export type DoctorValues = typeof emptyDoctor;
 
-const withoutAccents: OptionsFilter = ({ options, search }) =>
-  (options as ComboboxItem[]).filter(({ label }) => folded(label).includes(folded(search)));
-const folded = (text: string) => removeDiacritics(text).toLowerCase().trim();
-
 /** Who a doctor is and where he is reached, as his documents print it. */
 export function DoctorForm({
   values,
@@ -40,9 +36,9 @@ export function DoctorForm({
   const { t } = useTranslation();
   const field = fieldsOf(values, onChange);
   const chosen = doctorSpecialities.find(({ value }) => value === values.specialty);
-  const choose = (value: string | null) => {
-    const label = doctorSpecialities.find((speciality) => speciality.value === value)?.label;
-    onChange({ specialty: value ?? '', specialty_text: label ?? '' });
+  const choose = (specialty: string) => {
+    const label = doctorSpecialities.find(({ value }) => value === specialty)?.label;
+    onChange({ specialty, specialty_text: label ?? '' });
   };
   return (
     <>
@@ -70,16 +66,15 @@ export function DoctorForm({
       </FormRow>
       {numbers}
       <FormRow>
-        <Select
+        <ChoiceField
           label={t('doctorForm.specialty', 'Spécialité')}
           placeholder={t('doctorForm.specialtyPlaceholder', 'Chercher dans la liste')}
-          searchable
           clearable
-          filter={withoutAccents}
           nothingFoundMessage={t('ui.noneFound', 'Aucun résultat')}
           data={chosen?.removed ? [chosen, ...offeredSpecialities] : offeredSpecialities}
           value={chosen?.value ?? null}
-          onChange={choose}
+          onChoose={choose}
+          onClear={() => choose('')}
         />
         <TextInput
           {...field('specialty_text')}

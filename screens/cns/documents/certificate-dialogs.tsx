@@ -1,4 +1,4 @@
-import { Group, Radio, Select, Stack, Text, Textarea } from '@mantine/core';
+import { Group, Radio, Stack, Text, Textarea } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { certificateKinds } from '#shared/cns/certificates.ts';
@@ -8,6 +8,7 @@ import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
 import { text } from '../../data/text.ts';
 import type { CertificateDialogProps } from '../../documents/transmission-points.ts';
+import { ChoiceField } from '../../ui/forms/choice-field.tsx';
 import { Form } from '../../ui/forms/form.tsx';
 import { Dialog, DialogCloseButton } from '../../ui/pages/dialog.tsx';
 import { useEcitSendMode, useSaasAuth } from '../econnector/use-saas-auth.tsx';
@@ -108,16 +109,15 @@ function RevokeCertificateModal({ kind, row, onClose }: CertificateDialogProps) 
         </Radio.Group>
         {isReplaced && (
           <Stack gap="xs">
-            <Select
+            <ChoiceField
               required
-              searchable
               label={t('revokeWorkLeave.replacementCertificate', 'Certificat de remplacement')}
               placeholder={t('revokeWorkLeave.selectReplacement', 'Sélectionner un certificat')}
               nothingFoundMessage={t('revokeWorkLeave.noCertificates', 'Aucun certificat trouvé')}
               disabled={!others?.length}
-              data={others?.map((other) => ({ value: String(other.id), label: periodOf(other) }))}
+              data={(others ?? []).map((other) => ({ value: String(other.id), label: periodOf(other) }))}
               value={chosen}
-              onChange={setChosen}
+              onChoose={setChosen}
             />
             {others?.length === 0 && (
               <Text size="sm" c="dimmed">

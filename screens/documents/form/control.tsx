@@ -1,10 +1,11 @@
-import { Checkbox, Group, MultiSelect, NativeSelect, Radio, Textarea, TextInput } from '@mantine/core';
+import { Checkbox, Group, NativeSelect, Radio, Textarea, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isDay } from '#shared/dates.ts';
 import { chosenOf } from '#shared/documents/forms/field-values.ts';
 import type { Field, FormState, Option } from '#shared/documents/forms/form-def.ts';
 import { DateField } from '../../ui/forms/date-field.tsx';
+import { SeveralChoicesField } from '../../ui/forms/several-choices-field.tsx';
 import { DiagnosisField } from '../diagnosis/diagnosis-field.tsx';
 import classes from './form.module.css';
 import { Icd10DiagnosisPicker } from './icd10-picker.tsx';
@@ -131,10 +132,8 @@ export function Control(props: Props) {
     }
     case 'choices':
       return (
-        <MultiSelect
+        <SeveralChoicesField
           {...input}
-          searchable
-          hidePickedOptions
           openOnFocus={false}
           clearable
           clearButtonProps={{ 'aria-label': t('ui.clear', 'Effacer') }}

@@ -1,4 +1,4 @@
-import { Select, TextInput } from '@mantine/core';
+import { TextInput } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import {
   type DspCodeOption,
@@ -10,6 +10,7 @@ import {
 } from '#shared/esante/codes.ts';
 import { type DspCode, type DspDocumentMetadata, summaryMetadata } from '#shared/esante/submission.ts';
 import { isPatientSummary } from '#shared/esante/upload-rules.ts';
+import { ChoiceField } from '../../ui/forms/choice-field.tsx';
 import { FormRow } from '../../ui/forms/form-row.tsx';
 import type { ListedDocument } from './documents-panel.tsx';
 
@@ -56,9 +57,7 @@ export function MetadataFields({ metadata, onChange, hasFormat = true }: Props) 
     const { code, codingScheme } = metadata[name];
     const chosen = options.findOptionByCode(code, codingScheme);
     return (
-      <Select
-        searchable
-        allowDeselect={false}
+      <ChoiceField
         label={label}
         // The code lists explain themselves in English only.
         description={i18n.language === 'en' && chosen?.description}
@@ -66,7 +65,7 @@ export function MetadataFields({ metadata, onChange, hasFormat = true }: Props) 
         nothingFoundMessage={t('dsp.noMatch', 'Rien ne correspond')}
         data={options.selectData.map(({ value, label }) => ({ value, label }))}
         value={chosen?.key ?? null}
-        onChange={(key) => {
+        onChoose={(key) => {
           const option = options.getOptionByValue(key);
           if (option) change({ [name]: codeOf(option) });
         }}

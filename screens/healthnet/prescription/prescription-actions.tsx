@@ -41,7 +41,12 @@ export function PrescriptionActions(props: Props) {
   });
   const hasDecision = tab === 'reponse' && course.source === 'cns' && !!course.reply;
   const send = (label: string) => (
-    <Button leftSection={<IconSend size={16} />} loading={editing.isBusy} onClick={editing.send}>
+    <Button
+      leftSection={<IconSend size={16} />}
+      loading={editing.isBusy}
+      disabled={editing.isOpen}
+      onClick={editing.send}
+    >
       {label}
     </Button>
   );
@@ -70,13 +75,18 @@ export function PrescriptionActions(props: Props) {
       </Group>
       <Group gap="sm">
         {editing.isDraft && editing.titleEntry && (
-          <Button loading={editing.isBusy} onClick={editing.saveTitle}>
+          <Button loading={editing.isBusy} disabled={editing.isOpen} onClick={editing.saveTitle}>
             {t('healthNet.titre.save', 'Enregistrer le titre')}
           </Button>
         )}
         {editing.isDraft && !editing.titleEntry && (
           <>
-            <Button variant="default" loading={editing.isSaving} onClick={editing.saveAndClose}>
+            <Button
+              variant="default"
+              loading={editing.isSaving}
+              disabled={editing.isOpen}
+              onClick={editing.saveAndClose}
+            >
               {t('ui.save', 'Enregistrer')}
             </Button>
             {send(t('healthNet.ordonnance.send', 'Envoyer à la CNS'))}

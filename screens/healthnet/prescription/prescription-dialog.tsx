@@ -149,6 +149,7 @@ function Prescription({
         onChange={change}
         warnings={titleConsistencyWarnings(edited, data.ordonnances, today, config)}
         hasTitle={!!titleEntry}
+        onOpen={editing.setOpen}
       />
       {titleEntry && <TitleFields entry={titleEntry} onChange={changeTitle} {...{ errors, config }} />}
     </>

@@ -1,14 +1,4 @@
-import {
-  ActionIcon,
-  Autocomplete,
-  Checkbox,
-  Group,
-  Input,
-  MultiSelect,
-  Stack,
-  Text,
-  TextInput,
-} from '@mantine/core';
+import { ActionIcon, Autocomplete, Checkbox, Group, Input, Stack, Text, TextInput } from '@mantine/core';
 import { IconMinus, IconPlus } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { type HealthNetConfig, maxCountOf } from '#shared/healthnet/config.ts';
@@ -18,6 +8,7 @@ import { useAnswer } from '../../data/operations.ts';
 import { DateField } from '../../ui/forms/date-field.tsx';
 import { FormRow } from '../../ui/forms/form-row.tsx';
 import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
+import { SeveralChoicesField } from '../../ui/forms/several-choices-field.tsx';
 import { type Draft, prescriberText } from './draft.ts';
 import { problemText, warningText } from './prescription-texts.ts';
 
@@ -29,10 +20,12 @@ interface Props {
   config: HealthNetConfig;
   /** The patient has his title already, so the kind of treatment doesn't matter. */
   hasTitle: boolean;
+  /** Tells whether a text stands in a field and nothing was chosen for it. */
+  onOpen(isOpen: boolean): void;
 }
 
 /** What stands on the paper prescription. */
-export function PrescriptionForm({ draft, onChange, errors, warnings, config, hasTitle }: Props) {
+export function PrescriptionForm({ draft, onChange, errors, warnings, config, hasTitle, onOpen }: Props) {
   const { t } = useTranslation();
   const { labels, pathologies, maxPathologies } = config;
   return (
@@ -67,12 +60,10 @@ export function PrescriptionForm({ draft, onChange, errors, warnings, config, ha
           />
         </Input.Wrapper>
       )}
-      <MultiSelect
+      <SeveralChoicesField
         label={t('healthNet.ordonnance.pathologiesMax', 'Pathologies ({{max}} au plus)', {
           max: maxPathologies,
         })}
-        searchable
-        hidePickedOptions
         maxValues={maxPathologies}
         data={pathologies.map((code) => ({
           value: code,
@@ -80,6 +71,7 @@ export function PrescriptionForm({ draft, onChange, errors, warnings, config, ha
         }))}
         value={draft.pathologies}
         onChange={(chosen) => onChange({ pathologies: pathologies.filter((code) => chosen.includes(code)) })}
+        onOpen={onOpen}
         error={problemText(errors.pathologies)}
         description={warnings.map(warningText).join(' · ') || undefined}
         descriptionProps={{ c: 'var(--mantine-color-yellow-light-color)' }}

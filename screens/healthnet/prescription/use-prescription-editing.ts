@@ -40,6 +40,7 @@ export function usePrescriptionEditing({ course, config, matricule, isNew, setTa
   const [typed, setTyped] = useState<Partial<Draft>>({});
   const [typedTitle, setTypedTitle] = useState<Partial<TitreEntry>>({});
   const [errors, setErrors] = useState<OrdonnanceErrors>({});
+  const [isOpen, setOpen] = useState(false);
   const draft: Draft = { ...draftOf(course, config), ...typed };
   const titleEntry: TitreEntry | null =
     course.source === 'titre' && !hasTitle(course)
@@ -84,6 +85,9 @@ export function usePrescriptionEditing({ course, config, matricule, isNew, setTa
     draft,
     errors,
     titleEntry,
+    /** A text stands in a field and nothing was chosen for it, so that nothing can be saved or sent yet. */
+    isOpen,
+    setOpen,
     isTitleTyped: Object.keys(typedTitle).length > 0,
     isBusy: send.isPending || saveTitle.isPending,
     isSaving: save.isPending,

@@ -1,4 +1,4 @@
-import { Select, SimpleGrid, Text } from '@mantine/core';
+import { SimpleGrid, Text } from '@mantine/core';
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -6,6 +6,7 @@ import { type ColumnMapping, columnsOfList } from '#shared/imports/lists/columns
 import type { PersonListKind } from '#shared/imports/lists/person.ts';
 import { type AnswerOf, upload } from '../../data/operations.ts';
 import { text, type Text as Words } from '../../data/text.ts';
+import { ChoiceField } from '../../ui/forms/choice-field.tsx';
 import { useFieldName } from '../names.ts';
 
 /** The field of a card that each column fills, where its name is another one. */
@@ -113,26 +114,26 @@ export function ColumnsForm({ kind, mapping, found, change }: Props) {
       </Text>
       <SimpleGrid cols={2} spacing="md" verticalSpacing="xs">
         {Object.keys(fields).flatMap((field) => [
-          <Select
+          <ChoiceField
             key={field}
             label={nameOf(field)}
             required={needed.includes(field)}
-            searchable
             clearable
             data={data}
             value={columnOf(field)}
-            onChange={choose(field)}
+            onChoose={choose(field)}
+            onClear={() => choose(field)(null)}
           />,
-          <Select
+          <ChoiceField
             key={`${field}Alt`}
             label={t('patientsXLSImport.or', 'ou')}
             aria-label={`${nameOf(field)}, ${t('patientsXLSImport.or', 'ou')}`}
-            searchable
             clearable
             disabled={mapping[field] === undefined}
             data={data}
             value={columnOf(`${field}Alt`)}
-            onChange={choose(`${field}Alt`)}
+            onChoose={choose(`${field}Alt`)}
+            onClear={() => choose(`${field}Alt`)(null)}
           />,
         ])}
       </SimpleGrid>

@@ -8,8 +8,8 @@ import { upload, useAction, useAnswer } from '../../data/operations.ts';
 import { useInstallation } from '../../shell/context.ts';
 import { holdsData } from '../../shell/page.ts';
 import { FileDrop } from '../../ui/forms/file-drop.tsx';
+import { Form } from '../../ui/forms/form.tsx';
 import { SettingsPage } from '../../ui/pages/layouts.tsx';
-import { MainAction } from '../../ui/pages/main-action.tsx';
 import { Section } from '../../ui/pages/section.tsx';
 import { Failed } from '../../ui/pages/states.tsx';
 import { AS_WRITTEN, codePages } from '../code-page.tsx';
@@ -85,16 +85,17 @@ export function ListSource({ kind }: { kind: PersonListKind }) {
   };
   const hasFlags = Object.keys(flagNames).length > 0;
   return (
-    <>
+    <Form
+      isPage
+      guard={false}
+      submit={t('personLists.read', 'Lire la liste')}
+      isComplete={isReady}
+      isBusy={read.isPending || readFolder.isPending}
+      onSubmit={start}
+    >
       <Section title={t('personLists.file', 'Liste')}>
         {hasPath ? (
-          <PathField
-            autoFocus
-            label={t(label.key, label.french)}
-            value={path}
-            onChange={setPath}
-            onKeyDown={(event) => event.key === 'Enter' && isReady && !readFolder.isPending && start()}
-          />
+          <PathField autoFocus label={t(label.key, label.french)} value={path} onChange={setPath} />
         ) : isFolder ? (
           <FolderField
             label={t(label.key, label.french)}
@@ -157,12 +158,7 @@ export function ListSource({ kind }: { kind: PersonListKind }) {
           ))}
         </Section>
       )}
-      <MainAction>
-        <Button disabled={!isReady} loading={read.isPending || readFolder.isPending} onClick={start}>
-          {t('personLists.read', 'Lire la liste')}
-        </Button>
-      </MainAction>
-    </>
+    </Form>
   );
 }
 
