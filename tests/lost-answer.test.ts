@@ -76,7 +76,7 @@ test('the question on leaving a record goes away once the visit turns out to be 
   await page.waitForSelector('[role=dialog]', { hidden: true });
 });
 
-test('a prefacture is stored once by a double click, and shows also if its answer was lost', async () => {
+test('a prefacture is stored once by two quick presses, and shows also if its answer was lost', async () => {
   const db = new Database(join(application.data, 'multi-corvan-tide', '90000001', 'db.db'));
   db.run`INSERT INTO doctors (title, name, surname, health_id, code_prestataire) VALUES ('Dr', '', '', '', '90000001')`;
   // Otherwise no act is frequent, and the only patient's record closes at once.
@@ -96,7 +96,8 @@ test('a prefacture is stored once by a double click, and shows also if its answe
   await page.waitForSelector('button ::-p-text(Préfacture)');
   const act = (await page.waitForSelector('button ::-p-text(C1)'))!;
   await loseAnswerTo(page, 'add-invoice-preview');
-  await act.click({ count: 2, delay: 300 });
+  await act.click();
+  await page.keyboard.press('Enter');
   await page.waitForSelector('[role=alert] ::-p-text(Vuzo ne répond pas)');
   await page.waitForSelector('::-p-text(Préfacture prête)');
   expect(db.value`SELECT count(*) FROM invoices_preview`).toBe(1);

@@ -83,6 +83,26 @@ test('a fee is added to an overdue invoice, and the first reminders are printed 
   expect(sheets).toHaveLength(3);
   expect(sheets.join()).toMatch(/THILL Jos .* Consultation en cabinet .* Erinnerung/);
   expect(withDatabase(application.data, (db) => db.value`SELECT count(rappel1_at) FROM invoices`)).toBe(3);
+
+  // Whoever presses Enter twice takes the invoice's money, and reads what is asked about the fee.
+  await click('Montrer toutes les factures');
+  await page.focus('input[aria-label="Patient ou n° de facture"]');
+  await page.keyboard.type('thill');
+  await page.waitForSelector('tfoot ::-p-text(2 factures)');
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter'] as const) await page.keyboard.press(key);
+  await page.waitForSelector('aside button ::-p-text(Espèces)');
+  await page.keyboard.press('Tab');
+  await page.waitForSelector('button:focus ::-p-text(Espèces)');
+  await page.keyboard.type('\n\n');
+  await page.waitForSelector('[role=dialog] button:focus ::-p-text(Encaisser)');
+  await page.keyboard.press('Enter');
+  await see('Encaisser aussi la facture liée');
+  expect(await page.$('::-p-text(un collègue vient de modifier)')).toBeNull();
+  await click('elle reste due', '[role=dialog]');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  expect(withDatabase(application.data, (db) => db.value`SELECT count(payment_method) FROM invoices`)).toBe(
+    1,
+  );
 });
 
 test('an own code and a template are saved, and the template shows what the rules find', async () => {

@@ -4,6 +4,7 @@ import { Link, useNavigate } from 'react-router';
 import { hasDrafts, hasLosableDrafts, useOpenPatients } from '../../patients/open/open-patients.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { isPatientComing } from '../../ui/pages/awaited-page.ts';
+import { useFirstPress } from '../../ui/pages/first-press.ts';
 import { mayLeavePage } from '../../ui/pages/leave-page.ts';
 import { EstimateButtons } from '../estimates/estimate-buttons.tsx';
 import { useShortcuts } from './acts/reference-data.ts';
@@ -31,6 +32,7 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
     // What is left for later keeps its tab.
     if (!patients.state.tabs.some(hasDrafts)) patients.closeAll();
   };
+  const onClickCapture = useFirstPress();
   const hasDirectPayment = useHasDirectPayment();
   const openDialog = useNewInvoiceDialog();
   const { bill, billLines, type, isReady, openInvoice, paymentModal, visit } = useFastBilling(
@@ -45,8 +47,8 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
           <Group
             gap="xs"
             className={classes.frequent}
-            // A double click would store two pre-invoices.
-            onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
+            // Two presses would store two pre-invoices.
+            onClickCapture={onClickCapture}
           >
             {visit.mayBill ? (
               <>

@@ -11,6 +11,7 @@ import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { DateField } from '../../ui/forms/date-field.tsx';
 import { moveFocus } from '../../ui/lists/arrow-keys.ts';
 import { confirm } from '../../ui/pages/confirm.tsx';
+import { useFirstPress } from '../../ui/pages/first-press.ts';
 import { useToday } from '../../ui/today.ts';
 import { usePaymentName } from '../payment-names.ts';
 import { shownAmount } from './amounts.ts';
@@ -148,6 +149,7 @@ function NewPayment({
       yes: t('invoiceHistory.payLinkedToo', 'Encaisser'),
       no: t('invoiceHistory.leaveLinkedDue', 'Non, elle reste due'),
       isHarmless: true,
+      comesByItself: true,
     };
     if (await confirm(question)) payInvoice(linked, choice);
   };
@@ -171,7 +173,7 @@ function NewPayment({
           onUnread={() => setDay(null)}
         />
       </Group>
-      <Group gap="xs" data-pays onKeyDown={moveFocus}>
+      <Group gap="xs" data-pays onKeyDown={moveFocus} onClickCapture={useFirstPress()}>
         {isOwedByCns ? (
           <Button
             variant="default"

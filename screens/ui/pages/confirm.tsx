@@ -1,7 +1,8 @@
 import { modals } from '@mantine/modals';
 import i18next from 'i18next';
-import type { ReactNode } from 'react';
+import type { KeyboardEvent, ReactNode } from 'react';
 import { expectAnswer } from './awaited-page.ts';
+import { UNSEEN_MS } from './impatient-enter.ts';
 
 /**
  * Asks before what can't be undone: `if (await confirm({ title, message, yes: 'Supprimer' })) …`
@@ -16,10 +17,22 @@ export function confirm(question: {
   no?: string;
   /** Nothing can be lost: the confirming button has the focus and isn't red. */
   isHarmless?: boolean;
+  /** It follows another action, whose button may be pressed twice: in its first second, no Enter confirms it. */
+  comesByItself?: boolean;
   /** Takes the question back. The answer is no. */
   signal?: AbortSignal;
 }): Promise<boolean> {
   const focused = { 'data-autofocus': true };
+  let shownAt: number | undefined;
+  const seenFirst = {
+    onFocus() {
+      shownAt ??= performance.now();
+    },
+    onKeyDown(event: KeyboardEvent) {
+      const isUnseen = event.repeat || performance.now() < shownAt! + UNSEEN_MS;
+      if (event.key === 'Enter' && isUnseen) event.preventDefault();
+    },
+  };
   expectAnswer();
   return new Promise((answer) => {
     const id = modals.openConfirmModal({
@@ -28,7 +41,10 @@ export function confirm(question: {
       labels: { confirm: question.yes, cancel: question.no ?? i18next.t('ui.cancel', 'Annuler') },
       closeButtonProps: { 'aria-label': i18next.t('ui.close', 'Fermer') },
       groupProps: { gap: 'sm' },
-      confirmProps: question.isHarmless ? focused : { color: 'red' },
+      confirmProps: {
+        ...(question.isHarmless ? focused : { color: 'red' }),
+        ...(question.comesByItself && seenFirst),
+      },
       cancelProps: question.isHarmless ? {} : focused,
       onConfirm: () => answer(true),
       onClose: () => answer(false),

@@ -1,7 +1,7 @@
 import { useLayoutEffect } from 'react';
 
 /** Whoever pressed Enter so shortly before a page appeared hasn't seen it yet. */
-const UNSEEN_MS = 1000;
+export const UNSEEN_MS = 1000;
 /** After a pause, Enter is meant for what is on screen. */
 const PAUSE_MS = 500;
 const MAX_HOLD_MS = 2000;
