@@ -14,7 +14,7 @@ test.each([
   ['<w:sym w:font="Symbol" w:char="003C"/><w:t>5</w:t>', '&#60;5'],
   ['<w:sym w:font="MS Gothic" w:char="2612"/>', '☒'],
   [`${inFont('Symbol', 'm')}<w:r><w:t>g</w:t></w:r>`, 'μg'],
-  [inFont('Wingdings', '\uf0fe \uf0e0'), '☑ →'],
+  [inFont('Wingdings', '\uf0fe&#xF0E0;&#61694;'), '☑→☑'],
   [inFont('Symbol', '5 &lt; 6 ´ 2'), '5 &lt; 6 × 2'],
   // Only its own font shows it.
   [inFont('Wingdings', '\uf0ff'), '\uf0ff'],

@@ -18,11 +18,14 @@ export function writeWordCharacters(xml: string): string {
       const character = symbolText(attribute('font'), String.fromCharCode(code));
       return code > 0x1f && !isUnknownSymbol(character) ? write(escapeHtml(character)) : markup;
     }
-    if (name === 't' && text && isSymbolFont(font)) {
+    if (name === 't' && text && isSymbolFont(font))
       return write(
-        text.replace(/&\w+;|./gs, (one: string) => (one.length > 1 ? one : symbolText(font, one))),
+        text.replace(/&#(x?[\da-f]+);|&\w+;|./gis, (one: string, code?: string) => {
+          if (!code && one.length > 1) return one;
+          const character = code ? String.fromCharCode(Number(code.replace(/^x/i, '0x'))) : one;
+          return escapeHtml(symbolText(font, character));
+        }),
       );
-    }
     if (name === 'r') font = undefined;
     // The earlier font of a tracked change follows the one that counts.
     else if (name === 'rPrChange') font ??= '';

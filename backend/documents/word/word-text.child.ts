@@ -1,4 +1,7 @@
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import WordExtractor from 'word-extractor';
+import WordOleExtractor from 'word-extractor/lib/word-ole-extractor.js';
+import { writeWordCharacters } from '#shared/files/word-characters.ts';
 import { serveProcess } from '../../core/processes/process.ts';
 
 interface Upload {
@@ -10,12 +13,60 @@ export const wordTasks = serveProcess({
   async read(upload: Upload) {
     const chunks: Buffer[] = [];
     for (let chunk = await upload.next(); chunk; chunk = await upload.next()) chunks.push(chunk);
-    const document = await new WordExtractor().extract(Buffer.concat(chunks));
+    const bytes = Buffer.concat(chunks);
+    const isDocx = bytes.toString('latin1', 0, 2) === 'PK';
+    const document = await new WordExtractor().extract(isDocx ? toReadableDocx(bytes) : bytes);
     return {
-      body: document.getBody().trim(),
-      headers: document.getHeaders().trim(),
-      footnotes: document.getFootnotes().trim(),
-      textboxes: document.getTextboxes().trim(),
+      body: clean(document.getBody()),
+      headers: clean(document.getHeaders()),
+      footnotes: clean(document.getFootnotes()),
+      textboxes: clean(document.getTextboxes()),
     };
   },
 });
+
+/** In bytes, of all parts that are read: an archive can unpack to a thousand times its size. */
+const MOST_XML = 200_000_000;
+
+/** The document's parts without pictures, and with the characters that the package leaves out as plain text. */
+function toReadableDocx(docx: Buffer): Buffer {
+  let left = MOST_XML;
+  const entries = unzipSync(docx, {
+    filter({ name, originalSize }) {
+      if (!/\.(xml|rels)$/.test(name)) return false;
+      left -= originalSize;
+      return left >= 0;
+    },
+  });
+  for (const [name, bytes] of Object.entries(entries)) {
+    const source = strFromU8(bytes);
+    if (!source.includes('wordprocessingml')) continue;
+    const text = writeWordCharacters(source)
+      // Moved text also stands where it was.
+      .replace(/(<\/?w:)moveFrom\b/g, '$1del')
+      .replace(/<w:sym\b[^>]*>/g, `<w:t>${UNKNOWN}</w:t>`)
+      // The package reads these only outside of tables and text boxes.
+      .replace(/<w:br\b[^>]*>/g, '<w:t>\n</w:t>')
+      .replace(/<w:tab\/>/g, '<w:t>\t</w:t>');
+    entries[name] = strToU8(text);
+  }
+  return Buffer.from(zipSync(entries, { level: 0 }));
+}
+
+const UNKNOWN = '\ufffd';
+const SOFT_HYPHEN = '\u00ad';
+
+/** Only its own font can show a character of the second kind. */
+const clean = (text: string) =>
+  text
+    .replaceAll(SOFT_HYPHEN, '')
+    .replace(/[\uf000-\uf0ff]/g, UNKNOWN)
+    .trim();
+
+const { writePieces } = WordOleExtractor.prototype;
+/** A ".doc" has control characters for its hyphens. The package writes "undefined" for one, and leaves the other. */
+WordOleExtractor.prototype.writePieces = function (...files) {
+  writePieces.apply(this, files);
+  for (const piece of this._pieces)
+    piece.text = piece.text.replaceAll('\x1e', '\u2011').replaceAll('\x1f', SOFT_HYPHEN);
+};
