@@ -89,8 +89,11 @@ function decodeUuencoded(bytes: Buffer): Buffer {
   return decoded.subarray(0, length);
 }
 
+/** Programs also put these labels on UTF-8. Text that is really Western European is hardly ever valid UTF-8. */
+const WESTERN_LABEL = /ascii|8859-15?$|1252$|latin-?[19]$/i;
+
 /** The bytes may be only the start of the text. */
-export function decodeTextPart({ bytes, encoding, charset, flowed, delSp }: TextPart): string {
+export function decodeTextPart({ bytes, encoding, charset = '', flowed, delSp }: TextPart): string {
   const content = decodeTransfer(bytes, encoding);
   const read = (label: string) => {
     try {
@@ -102,8 +105,8 @@ export function decodeTextPart({ bytes, encoding, charset, flowed, delSp }: Text
     }
   };
   // A label that is missing, unknown or wrong mostly stands for UTF-8 or for Western European text.
-  const declared = charset && !/ascii/i.test(charset) ? read(charset) : null;
-  const text = declared ?? read('utf-8') ?? read('windows-1252') ?? content.toString('latin1');
+  const [first, second] = WESTERN_LABEL.test(charset) ? ['utf-8', charset] : [charset, 'utf-8'];
+  const text = read(first!) ?? read(second!) ?? read('windows-1252') ?? content.toString('latin1');
   return flowed ? unwrapFlowedText(text, delSp) : text;
 }
 

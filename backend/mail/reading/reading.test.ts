@@ -88,6 +88,15 @@ test.each([
   expect(previewOf({ bytes: Buffer.from(text), html })).toBe(expected);
 });
 
+test.each([
+  ['Résultat : 5 µg', 'utf8', 'iso-8859-1'],
+  ['Résultat : 5 µg', 'latin1', 'windows-1252'],
+  ['Voilà', 'latin1', 'us-ascii'],
+  ['Voilà', 'utf8', 'x-none'],
+] as const)('%j in %s that is labelled as %s', (text, encoding, charset) => {
+  expect(decodeTextPart({ bytes: Buffer.from(text, encoding), html: false, charset })).toBe(text);
+});
+
 test('flowed lines are joined, but not the signature’s separator', () => {
   const bytes = Buffer.from('> one \r\n> two\r\n-- \r\nAnna');
   expect(decodeTextPart({ bytes, html: false, flowed: true })).toBe('> one two\n-- \nAnna');

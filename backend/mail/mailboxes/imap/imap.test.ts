@@ -207,6 +207,14 @@ test.each([
   expect({ body: body.trim(), text, files: attachments.map(({ name }) => name) }).toEqual(shown);
 });
 
+test('the list tells what a letter says that begins with a photo', async () => {
+  const { deliver, list } = await open();
+  const letter = multipart('mixed', part('text/html', '<br>'), photo, one);
+  for (const content of [letter, part('text/html', '<br>'), one])
+    deliver(`From: elise@example.org\nMIME-Version: 1.0\n${content}`);
+  expect((await list()).map(({ preview }) => preview)).toEqual(['One', '', 'One']);
+});
+
 test('after a folder is made anew, an old reference touches no other message', async () => {
   const practice = await open();
   const other = await otherProgram(practice);

@@ -14,6 +14,7 @@ export interface Listing {
 
 const { pageSize } = mailLimits;
 const PREVIEW_BYTES = 2048;
+const MOST_TEXTS_TRIED = 4;
 export const summaryFields = {
   uid: true,
   flags: true,
@@ -210,17 +211,22 @@ export const addressesOf = (list: MessageAddressObject[] = []): MailAddress[] =>
 
 /** Fetches the first bytes of each message's text, with one command for each part number. */
 export async function fetchPreviews(folder: OpenFolder, messages: FetchMessageObject[]) {
-  const wanted = messages.flatMap(({ uid, bodyStructure }) => {
-    const [first] = planMessageParts(bodyStructure).segments;
-    const node = (first?.text ?? first?.html)?.[0];
-    return node ? { uid, node, key: partIdOf(node) } : [];
-  });
   const previews: Record<string, string> = {};
-  for (const key of new Set(wanted.map((one) => one.key))) {
-    const nodes = new Map(wanted.filter((one) => one.key === key).map(({ uid, node }) => [uid, node]));
-    const fields = { bodyParts: [{ key, start: 0, maxLength: PREVIEW_BYTES }] };
-    for (const { uid, bodyParts } of await fetchByUid(folder.client, [...nodes.keys()], fields))
-      previews[folder.idOf(uid)] = previewOf(textPartOf(nodes.get(uid)!, bodyParts?.get(key)));
+  let wanted = messages.map(({ uid, bodyStructure }) => ({
+    uid,
+    texts: planMessageParts(bodyStructure).segments.flatMap(({ text = [], html = [] }) => [...text, ...html]),
+  }));
+  // The first text is empty if a letter begins with a photo, or has no plain form.
+  for (let tried = 0; tried < MOST_TEXTS_TRIED; tried++) {
+    wanted = wanted.filter(({ uid, texts }) => texts[tried] && !previews[folder.idOf(uid)]);
+    for (const key of new Set(wanted.map(({ texts }) => partIdOf(texts[tried]!)))) {
+      const nodes = new Map(
+        wanted.flatMap(({ uid, texts }) => (partIdOf(texts[tried]!) === key ? [[uid, texts[tried]!]] : [])),
+      );
+      const fields = { bodyParts: [{ key, start: 0, maxLength: PREVIEW_BYTES }] };
+      for (const { uid, bodyParts } of await fetchByUid(folder.client, [...nodes.keys()], fields))
+        previews[folder.idOf(uid)] = previewOf(textPartOf(nodes.get(uid)!, bodyParts?.get(key)));
+    }
   }
   return previews;
 }
