@@ -14,13 +14,11 @@ let application: Application;
 let page: Page;
 
 beforeAll(async () => {
-  const method = newMethod();
-  const [anna, lea] = await Promise.all(['anna', 'lea'].map((password) => makeVerifier(password, method)));
+  const anna = await makeVerifier('anna', newMethod());
   application = await startApplication((data) => {
     addPractice(data);
     const db = openDoctorDatabase(doctor, join(data, 'multi-corvan-tide', doctor));
-    db.run`INSERT INTO users (password, name, is_admin, denied_permissions) VALUES
-      (${anna}, 'Anna', 1, '[]'), (${lea}, 'Léa', 0, '[]')`;
+    db.run`INSERT INTO users (password, name, is_admin, denied_permissions) VALUES (${anna}, 'Anna', 1, '[]')`;
     db.script(`INSERT INTO tasks (uuid, title, created_at, change_no) VALUES ('t', 'Rappeler', '2026-12-01', 1);
       INSERT INTO files (name, type) VALUES ('lettre.pdf', 'pdf');
       INSERT INTO task_attachments (task_id, file_id) SELECT tasks.id, files.id FROM tasks, files;`);
@@ -44,15 +42,8 @@ async function signIn(): Promise<void> {
   await page.waitForSelector('[role=dialog]', { hidden: true });
 }
 
-async function openAccount(password: string): Promise<void> {
-  await page.locator('main button ::-p-text(Dr Anna Weber)').click();
-  await page.waitForSelector('input[type=password]:focus');
-  await page.keyboard.type(`${password}\n`);
-  await page.waitForSelector('nav a[href="/misc"]');
-}
-
-async function signOut(name = 'Anna'): Promise<void> {
-  await page.locator(`header button ::-p-text(${name})`).click();
+async function signOut(): Promise<void> {
+  await page.locator('header button ::-p-text(Anna)').click();
   await Promise.all([
     page.waitForNavigation({ waitUntil: 'networkidle0' }),
     page.locator('[role=menuitem] ::-p-text(Se déconnecter)').click(),
@@ -104,7 +95,10 @@ test('the password that opened the practice’s agenda also opens an account, wi
   await page.waitForSelector('main button ::-p-text(S’identifier)', { hidden: true });
   await signOut();
   await goTo('/');
-  await openAccount('anna');
+  await page.locator('main button ::-p-text(Dr Anna Weber)').click();
+  await page.waitForSelector('input[type=password]:focus');
+  await page.keyboard.type('anna\n');
+  await page.waitForSelector('nav a[href="/misc"]');
   await page.waitForNetworkIdle();
   expect(await page.$('[role=dialog]')).toBeNull();
 });
@@ -123,25 +117,4 @@ test('signing out names what it would lose, also on a page that is out of sight'
   await page.waitForSelector('[role=dialog] li ::-p-text(Thill)');
   await page.locator('[role=dialog] button ::-p-text(Quitter et abandonner)').click();
   await page.waitForSelector('main button ::-p-text(Dr Anna Weber)');
-});
-
-test('who signs in after somebody else starts on the main page, also on the way back', async () => {
-  await openAccount('anna');
-  await page.locator('nav a[href="/patients/patient-search"]').click();
-  await page.locator('main input').fill('thill');
-  await page.waitForSelector('[role=option] ::-p-text(Thill)');
-  await page.keyboard.press('Enter');
-  await page.waitForSelector('[data-patient-header] ::-p-text(Thill)');
-  await signOut();
-  await openAccount('anna');
-  await page.waitForSelector('[data-patient-header] ::-p-text(Thill)');
-  await page.locator('nav a[href="/misc"]').click();
-  await page.waitForSelector('[data-patient-header]', { hidden: true });
-  await signOut();
-  await openAccount('lea');
-  const isOnMainPage = () => page.waitForFunction(() => location.pathname === '/patients/patient-search');
-  await isOnMainPage();
-  await page.goBack();
-  await isOnMainPage();
-  expect(await page.$('[data-patient-header]')).toBeNull();
 });

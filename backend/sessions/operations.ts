@@ -30,7 +30,7 @@ export const sessionOperations = {
     needs: 'nothing',
     reads: ['installation', 'doctors', 'session'],
     run: (_, { window }) => {
-      const { doctor, user, account } = sessionOf(window ?? '');
+      const { doctor, user, account, person } = sessionOf(window ?? '');
       const doctors = knownDoctors();
       const waitsForDutyDrive = isDutyDriveMissing();
       return {
@@ -54,6 +54,8 @@ export const sessionOperations = {
         // The doctor may have been removed meanwhile.
         doctor: doctor && doctors.includes(doctor) && !waitsForDutyDrive ? doctor : null,
         user,
+        /** Who typed his password in this window, also while no account is open. */
+        person: person ?? null,
         /** Names the database in which the account is open, if known. */
         database: account?.installId ?? null,
       };

@@ -13,11 +13,19 @@ interface Session {
   doctor: DoctorCode | null;
   user: RequestUser | null;
   password: string | null;
+  /**
+   * The key of whoever typed his password last. He stays known once he leaves an account, and through any that opens by a
+   * remembered password. Missing until somebody types his.
+   */
+  person?: string;
   /** Missing if the practice server has an earlier version. */
   account?: AccountDatabase;
 }
 const sessions = new Map<string, Session>();
 const nobody: Session = { doctor: null, user: null, password: null };
+
+/** One person may have several passwords. */
+export const keyOf = ({ userUuid, userId }: RequestUser): string => userUuid ?? String(userId);
 
 export const sessionOf = (window: string): Readonly<Session> => sessions.get(window) ?? nobody;
 

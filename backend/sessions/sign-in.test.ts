@@ -57,6 +57,21 @@ test('a password typed for one doctor opens the others, also from the next day o
   expect(await openDoctor(klein)).toBe('Léa');
 });
 
+test('whoever typed his password stays known once he leaves the account, and nobody is by a remembered one', async () => {
+  const whoTyped = async () =>
+    Object(
+      await dispatch('get-installation', {}, { window: 'w', address: null, doctor: null, password: null }),
+    ).person;
+  await openDoctor(weber, { password: 'partout', remember: true });
+  const lea = sessionOf('w').user!.userUuid;
+  await dispatch('leave-doctor', {}, { window: 'w', address: null, doctor: weber, password: 'partout' });
+  expect(await whoTyped()).toBe(lea);
+  await openDoctor(open);
+  expect(await whoTyped()).toBe(lea);
+  forgetWindow('w');
+  expect([await openDoctor(weber), await whoTyped()]).toEqual(['Léa', null]);
+});
+
 test('a remembered password that no longer fits is forgotten, and the others are tried', async () => {
   setStoredUserPassword(klein, 'ancien');
   forgetWindow('w');

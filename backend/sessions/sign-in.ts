@@ -7,7 +7,7 @@ import { Refusal, refuse } from '../core/refusal.ts';
 import { firstInstallId } from '../db/install-id.ts';
 import { sendDebugSnapshot } from '../error-reports/error-reports.ts';
 import { doctorsOnHostOf, findServerAgain } from '../network/discovery.ts';
-import { sessionOf, setSession } from './sessions.ts';
+import { keyOf, sessionOf, setSession } from './sessions.ts';
 
 /** Returns the password's user and the id of the doctor's database, and logs the sign-in. */
 const signIn = operation('POST users/signed-in', {
@@ -45,7 +45,8 @@ export const signInOperations = {
       if (chosenIn.get(call.window) !== doctor) return;
       if (remember !== undefined) storePassword(doctor, remember ? password : null);
       const account = installId ? { doctor, installId } : undefined;
-      setSession(call.window ?? '', { doctor, user, password, account });
+      const person = typed && user ? keyOf(user) : sessionOf(call.window ?? '').person;
+      setSession(call.window ?? '', { doctor, user, password, account, person });
       void sendDebugSnapshot(doctor, call.ask, password);
     },
   }),
@@ -53,8 +54,8 @@ export const signInOperations = {
   'leave-doctor': operation('desktop', {
     needs: 'nothing',
     run: (_, { window }) => {
-      const { password } = sessionOf(window ?? '');
-      setSession(window ?? '', { doctor: null, user: null, password });
+      const { password, person } = sessionOf(window ?? '');
+      setSession(window ?? '', { doctor: null, user: null, password, person });
     },
   }),
 };

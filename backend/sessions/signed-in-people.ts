@@ -3,7 +3,7 @@ import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { getStoredUserPassword, knownDoctors, setStoredUserPassword } from '../core/data/installation.ts';
 import { type Call, operation, type RequestUser } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { forgetPassword, sessionOf, setSession } from './sessions.ts';
+import { forgetPassword, keyOf, sessionOf, setSession } from './sessions.ts';
 
 export const whoAmI = operation('GET users/signed-in', { needs: 'user', run: (_, { user }) => user });
 
@@ -62,12 +62,14 @@ export const signedInPeopleOperations = {
         })),
       );
       const known = asked.flatMap((one) =>
-        one.status === 'fulfilled' && one.value.user ? one.value.doctor : [],
+        one.status === 'fulfilled' && one.value.user
+          ? { doctor: one.value.doctor, person: keyOf(one.value.user) }
+          : [],
       );
       const failure = asked.find((one) => one.status === 'rejected');
-      if (!known.length) throw failure?.reason ?? refuse('invalid_user_password');
-      if (remember) for (const doctor of known) setStoredUserPassword(doctor, password);
-      setSession(call.window ?? '', { ...sessionOf(call.window ?? ''), password });
+      if (!known[0]) throw failure?.reason ?? refuse('invalid_user_password');
+      if (remember) for (const { doctor } of known) setStoredUserPassword(doctor, password);
+      setSession(call.window ?? '', { ...sessionOf(call.window ?? ''), password, person: known[0].person });
     },
   }),
 };
@@ -88,6 +90,3 @@ async function peopleHere({ window, ask }: Call): Promise<{ password: string; us
   }
   return [...people].map(([password, user]) => ({ password, user }));
 }
-
-/** One person may have several passwords. */
-const keyOf = ({ userUuid, userId }: RequestUser) => userUuid ?? String(userId);

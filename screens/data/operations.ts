@@ -63,17 +63,21 @@ export function upload<Of extends Name>(
   files: Blob | readonly Blob[],
   options: UploadOptions = {},
 ): Promise<UploadAnswer<Of>> {
-  const send = (key: string) =>
-    watchConnection(
-      uploadToBackEnd(name, input, files, { ...options, key }) as Promise<UploadAnswer<Of>>,
-      input,
-      options.doctor,
-    );
+  const send = (key: string) => {
+    uploading += 1;
+    const answer = uploadToBackEnd(name, input, files, { ...options, key }).finally(() => {
+      uploading -= 1;
+    });
+    return watchConnection(answer as Promise<UploadAnswer<Of>>, input, options.doctor);
+  };
   if (options.key) return send(options.key);
   const key = keysOfFiles.get(files) ?? new RequestKey();
   keysOfFiles.set(files, key);
   return key.create([name, input, options.doctor], send);
 }
+let uploading = 0;
+/** Whether something is being sent that a reload would break off, such as a file or a mail. */
+export const isUploading = (): boolean => uploading > 0;
 const keysOfFiles = new WeakMap<Blob | readonly Blob[], RequestKey>();
 
 async function watchConnection<Answer>(

@@ -15,6 +15,7 @@ import { InstallationContext, usePages } from './context.ts';
 import { accountOverlays, headerItems, readsAhead, startScreen, windowOverlays } from './extension-points.ts';
 import { ExtensionsContext, isLazy, loadSlot, Slots } from './extensions.tsx';
 import { isKeptForAnother, keepForDatabase } from './kept-for-database.ts';
+import { useNotePerson } from './leave.ts';
 import { type Installation, openDoctorOf, type Page } from './page.ts';
 import { StartFrame } from './start-frame.tsx';
 
@@ -27,6 +28,7 @@ export function App() {
   const isOthersPage = useIsOthersPage(ownerOf(installation.data), page);
   useWindowTitle(installation.data, ownPage);
   useWarningsOfAccount(installation.data?.doctor);
+  useNotePerson(installation.data?.person);
   usePreload(Boolean(installation.data) && isLanguageLoaded && !ownPage, installation.data?.doctor);
   useUnsavedGuard();
   const isAnotherDatabase = useIsAnotherDatabase(installation.data);

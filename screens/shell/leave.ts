@@ -1,7 +1,10 @@
 import { useEffect, useEffectEvent } from 'react';
 import { redirect, replace } from 'react-router';
 import { notifyError } from '../data/notifications.ts';
-import { holdsFormerPages, makeRequest, queryClient } from '../data/operations.ts';
+import { holdsFormerPages, isUploading, makeRequest, queryClient } from '../data/operations.ts';
+import { within } from '../data/within.ts';
+import { saveAll } from '../ui/pages/save-before-close.ts';
+import { nameWaitingFiles } from '../ui/pages/unsaved.ts';
 
 /**
  * "/leave" closes the doctor's account and leads to the choice of another. As a route, it is guarded like any other
@@ -11,9 +14,11 @@ export async function leaveDoctor({ request }: { request: Request }): Promise<Re
   const { searchParams } = new URL(request.url);
   const clearUp = await mayLeaveAccount();
   if (!clearUp) return replace(location.pathname + location.search);
+  const isOver = holdsFormerPages() || (people.size > 1 && (await canReload()));
   await clearUp();
-  if (holdsFormerPages()) {
-    // As they close, they would save what they hold, and once the account is closed nothing refuses it. A new page holds none.
+  if (isOver) {
+    // As they close, pages of a former server would save what they hold, and once the account is closed nothing refuses it.
+    // A new page holds none, nor what somebody else has read and chosen in this one.
     location.replace(request.url);
     return new Promise(() => {});
   }
@@ -23,8 +28,27 @@ export async function leaveDoctor({ request }: { request: Request }): Promise<Re
   queryClient.removeQueries({ predicate: ({ queryKey }) => queryKey[2] !== null });
   const doctor = searchParams.get('doctor');
   const to = searchParams.get('to');
-  if (doctor) return redirect(`/?doctor=${encodeURIComponent(doctor)}`);
-  return redirect(to?.startsWith('/') && !to.startsWith('//') ? to : '/');
+  // In a new page, the way back would lead here and close the next account.
+  const goTo = location.pathname === '/leave' ? replace : redirect;
+  if (doctor) return goTo(`/?doctor=${encodeURIComponent(doctor)}`);
+  return goTo(to?.startsWith('/') && !to.startsWith('//') ? to : '/');
+}
+
+/** Who has typed his password since this page was loaded. */
+const people = new Set<string>();
+export function useNotePerson(person: string | null | undefined): void {
+  useEffect(() => {
+    if (person) people.add(person);
+  }, [person]);
+}
+
+/** False if a reload would lose something. The next change of account then tries again. */
+async function canReload(): Promise<boolean> {
+  const isSaved = await within(
+    2_000,
+    saveAll().then(() => true),
+  ).catch(() => false);
+  return !!isSaved && !isUploading() && !nameWaitingFiles().length;
 }
 
 /** Asks about work that would be lost with the account. Returns what clears up, or null if the user stays. */

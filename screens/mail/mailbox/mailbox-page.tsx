@@ -33,7 +33,7 @@ import { archive, boxOf, folderOf, listedFolders, partsOf, useMailFolders } from
 import { type ListPart, type MessageListStore, type MessageRow, messageKey } from './list-store.ts';
 import classes from './mailbox.module.css';
 import { MessageList } from './message-list.tsx';
-import { ALL_BOXES, type Aside, sessionOf } from './session.ts';
+import { ALL_BOXES, type Aside, useMailSession } from './session.ts';
 import { MailSidebar } from './sidebar.tsx';
 
 export const DoctorMailboxPage = () => <MailboxPage scope={useDoctorScope()} />;
@@ -80,7 +80,7 @@ function Mailboxes({ actions: pageActions }: { actions: ReactNode }) {
   const { t } = useTranslation();
   const { doctor, sources, unreachable } = use(ScopeContext);
   const doctorName = useDoctorOfScope();
-  const session = sessionOf(doctor, useInstallation().user?.userId);
+  const session = useMailSession(doctor);
   const state = useSlice(session, (all) => all);
   const boxes = useMailFolders(sources);
   const chosen = boxes.find(({ source }) => source.key === state.box);

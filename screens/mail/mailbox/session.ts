@@ -2,6 +2,7 @@ import i18next from 'i18next';
 import { keepInSession, readKept } from '../../data/kept-observable.ts';
 import { Observable } from '../../data/observable.ts';
 import { makeRequest } from '../../data/operations.ts';
+import { useInstallation } from '../../shell/context.ts';
 import { askBeforeClose, askBeforeFilesAreLost } from '../../ui/pages/unsaved.ts';
 import { type Compose, filesIn } from '../compose/compose.ts';
 import { storeAside } from '../compose/submit.ts';
@@ -41,6 +42,7 @@ export interface SessionState {
 /** What the mailbox page shows. It outlives the page, and what was written also survives a reload. */
 export class MailSession extends Observable<SessionState> {
   #list: MessageListStore | undefined;
+  #isResumed = false;
 
   constructor(private readonly key: string) {
     super({
@@ -75,6 +77,12 @@ export class MailSession extends Observable<SessionState> {
         .flatMap(filesIn)
         .map(({ name }) => name),
     );
+  }
+
+  /** Its author is back: what a reload has interrupted is stored. */
+  resume(): void {
+    if (this.#isResumed) return;
+    this.#isResumed = true;
     for (const { compose, isSending } of this.state.aside) if (!isSending) storeAside(this, compose.id);
   }
 
@@ -93,9 +101,21 @@ export class MailSession extends Observable<SessionState> {
 
 const sessions = new Map<string, MailSession>();
 
-/** Each user has a session for each scope. */
-export function sessionOf(doctor: string | undefined, userId: number | null | undefined): MailSession {
-  const key = `mail:${doctor ?? 'practice'}:${userId ?? ''}`;
+function sessionAt(key: string): MailSession {
   if (!sessions.has(key)) sessions.set(key, new MailSession(key));
   return sessions.get(key)!;
+}
+
+// Whoever closes the window is asked about everybody's mails.
+for (const place of Object.keys(sessionStorage))
+  if (place.startsWith('mail:')) sessionAt(place.replace(/:aside$/, ''));
+
+/** Each user has a session for each scope. In the practice's, he is known by the password that he typed. */
+export function useMailSession(doctor: string | undefined): MailSession {
+  const { user, person } = useInstallation();
+  const session = sessionAt(
+    doctor ? `mail:${doctor}:${user?.userId ?? ''}` : `mail:practice:${person ?? ''}`,
+  );
+  session.resume();
+  return session;
 }

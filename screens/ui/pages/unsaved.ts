@@ -60,7 +60,7 @@ export function askBeforeClose(nameUnsaved: () => ReactNode): () => void {
 
 /** What the end of the window would lose, apart from the forms of its page. */
 export const nameLostWithWindow = (): ReactNode[] =>
-  [...[...untilClose].map((nameUnsaved) => nameUnsaved()), ...nameWaitingFiles()].filter(Boolean);
+  [...new Set([...untilClose].map((nameUnsaved) => nameUnsaved())), ...nameWaitingFiles()].filter(Boolean);
 
 /** The files that were chosen on this computer and still wait: not even a reload keeps them. */
 const waitingFiles = new Set<() => readonly string[]>();
