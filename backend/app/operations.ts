@@ -35,7 +35,10 @@ function readersOfChanges() {
   const readers: Partial<Record<ChangeKind, { name: string; spansDoctors: boolean }[]>> = {};
   for (const [name, { reads = [], route, others }] of Object.entries(ofFeatures)) {
     const reader = { name, spansDoctors: isLocal(route) || !!others };
-    for (const kind of [reads].flat()) readers[kind] = [...(readers[kind] ?? []), reader];
+    const kinds = new Set([reads].flat());
+    // What all doctors answer together depends on who asks: they refuse a stranger.
+    if (isLocal(route) && others) kinds.add('session');
+    for (const kind of kinds) readers[kind] = [...(readers[kind] ?? []), reader];
   }
   return readers;
 }
