@@ -267,6 +267,22 @@ test('while her mailbox hangs she reads on, and her text with its file outlives 
   await page.setRequestInterception(false);
 });
 
+test('whoever signs out over a mail finds it open again, and sending it leaves no draft behind', async () => {
+  await click('Nouveau message');
+  await replace('À', 'confrere@example.org');
+  await replace('Objet', 'Pause de midi');
+  await click('Session', 'header button');
+  await Promise.all([page.waitForNavigation(), click('Se déconnecter', '[role=menuitem]')]);
+  await click('Dr Anna Weber', 'main button');
+  await page.locator('input[type=password]').fill('anna');
+  await page.keyboard.press('Enter');
+  await click('Brouillons');
+  await sees('Pause de midi');
+  await click('Envoyer', 'form button');
+  await sees('Envoyé à confrere@example.org');
+  await page.waitForFunction(() => !document.querySelector('li[data-index]'));
+});
+
 test('a document leaves from the history, which then shows to whom', async () => {
   await click('Réception');
   await click('Radio');

@@ -64,6 +64,19 @@ export async function mayLeaveAccount(): Promise<null | (() => Promise<void>)> {
   };
 }
 
+const signOutSteps = new Set<() => Promise<unknown>>();
+
+/** Runs before the person at this window signs out, while he may still store what he leaves behind. */
+export function useBeforeSignOut(step: () => Promise<unknown>): void {
+  const latest = useEffectEvent(step);
+  useEffect(() => {
+    const registered = () => latest();
+    signOutSteps.add(registered);
+    return () => void signOutSteps.delete(registered);
+  }, []);
+}
+export const prepareSignOut = (): Promise<unknown> => Promise.all([...signOutSteps].map((step) => step()));
+
 type Guard = () => Promise<false | (() => unknown)>;
 const guards = new Set<Guard>();
 

@@ -1,9 +1,10 @@
 import { Button, Menu, Text } from '@mantine/core';
 import { IconLogout, IconUser } from '@tabler/icons-react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { notifyError } from '../data/notifications.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
-import { mayLeaveAccount } from '../shell/leave.ts';
+import { mayLeaveAccount, prepareSignOut } from '../shell/leave.ts';
 import { mayLeavePage } from '../ui/pages/leave-page.ts';
 import { saveAll } from '../ui/pages/save-before-close.ts';
 import { askToGiveUp } from '../ui/pages/unsaved.ts';
@@ -15,6 +16,8 @@ export function SignedInPeopleMenu() {
   const { data: people = [] } = useAnswer('get-signed-in-people', {});
   // Nothing of what the page holds may be left for the next person.
   const signOut = useAction('sign-out', { onSuccess: () => location.reload() });
+  const [leaving, setLeaving] = useState('');
+  const isSomebodyHere = people.some(({ isHere }) => isHere);
   const leave = async ({ key, isHere }: (typeof people)[number]) => {
     if (!(await mayLeavePage())) return;
     const clearUp = isHere ? await mayLeaveAccount() : () => {};
@@ -23,9 +26,10 @@ export function SignedInPeopleMenu() {
     const isSaved = await saveAll().then(() => true, notifyError);
     if (!isSaved && !(await askToGiveUp())) return;
     await clearUp();
-    signOut.mutate({ key });
+    setLeaving(key);
+    if (isHere || !isSomebodyHere) await prepareSignOut();
+    signOut.mutate({ key }, { onError: () => setLeaving('') });
   };
-  const isSomebodyHere = people.some(({ isHere }) => isHere);
   return people.map((person) => {
     const name = personDisplayName(t, person);
     const isOther = isSomebodyHere && !person.isHere;
@@ -36,6 +40,7 @@ export function SignedInPeopleMenu() {
             variant="subtle"
             color="gray"
             leftSection={<IconUser size={16} />}
+            loading={leaving === person.key}
             maw="16rem"
             fw={isOther ? 400 : undefined}
             c={isOther ? 'dimmed' : undefined}

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { makeRequest, upload } from '../../data/operations.ts';
 import type { MailSource } from '../scope.ts';
 
@@ -20,7 +20,7 @@ vi.mock('../../data/notifications.ts', () => ({
 }));
 const { MailSession } = await import('../mailbox/session.ts');
 const { newCompose } = await import('./compose.ts');
-const { leaveCompose, sendComposedMessage, takeUp } = await import('./submit.ts');
+const { leaveCompose, sendComposedMessage, storeBeforeSignOut, takeUp } = await import('./submit.ts');
 
 const source = { key: '90000034:1', doctor: '90000034', account: { email: 'me@x.lu' } } as MailSource;
 const written = (subject: string) => ({ ...newCompose(source), to: 'anna@x.lu', subject, isChanged: true });
@@ -80,4 +80,50 @@ test('a draft that is taken up while it is being stored keeps its attachments', 
   answers[0]!.done({ ref: place('9').ref });
   await vi.waitFor(() => expect(session.state.compose!.draft).toEqual(place('9')));
   expect(session.state.compose!.attachments).toEqual([{ ...carried, partId: '3', message: place('9') }]);
+});
+
+test('signing out stores a mail that stays open for its author, and what a silent mailbox hasn’t taken waits', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const session = new MailSession('mail:c:1');
+  session.set({ compose: written('Un') });
+  const ref = { accountId: 1, folder: 'Drafts', id: '9' };
+  const signingOut = storeBeforeSignOut(session);
+  await vi.waitFor(() => expect(answers).toHaveLength(1));
+  answers[0]!.done({ ref });
+  await signingOut;
+  expect(session.state).toMatchObject({
+    compose: { subject: 'Un', isChanged: false, draft: { ref } },
+    aside: [],
+  });
+
+  const silent = new MailSession('mail:d:1');
+  silent.set({ compose: written('Deux') });
+  const waiting = storeBeforeSignOut(silent);
+  await vi.advanceTimersByTimeAsync(5_000);
+  await waiting;
+  const returned = new MailSession('mail:d:1');
+  expect(returned.state).toMatchObject({ compose: { subject: 'Deux', isChanged: true } });
+  answers[1]!.fail(new Error('the page is gone'));
+  returned.resume('anna');
+  await vi.waitFor(() => expect(answers).toHaveLength(3));
+  answers[2]!.fail(new Error('refused'));
+  await vi.waitFor(() => expect(returned.state.aside).toEqual([]));
+  expect(returned.state.compose).toMatchObject({ subject: 'Deux', isChanged: true });
+
+  // The window can't keep a file, and whoever comes next may see what nobody has typed a password for.
+  const file = { kind: 'file' as const, name: 'a.pdf', file: new Blob(['a']) };
+  for (const [key, attachments] of [
+    ['mail:e:1', [file]],
+    ['mail:practice:', []],
+  ] as const) {
+    answers.length = 0;
+    const closing = new MailSession(key);
+    closing.set({ compose: { ...written('Trois'), attachments: [...attachments] } });
+    const stored = storeBeforeSignOut(closing);
+    await vi.waitFor(() => expect(answers).toHaveLength(1));
+    answers[0]!.done({ ref });
+    await stored;
+    expect(closing.state).toMatchObject({ compose: null, aside: [] });
+  }
 });

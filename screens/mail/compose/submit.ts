@@ -5,10 +5,11 @@ import { fetchFile, Refusal } from '../../data/bridge.ts';
 import { notifyError, notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { fileUrl, makeRequest, upload } from '../../data/operations.ts';
 import { ExplainedError, errorText } from '../../data/refusals.ts';
+import { within } from '../../data/within.ts';
 import { attachmentUrl, type MessagePlace } from '../bytes.ts';
 import type { Aside, MailSession } from '../mailbox/session.ts';
 import { type MailSource, readSourceKey } from '../scope.ts';
-import type { Compose, ComposeAttachment } from './compose.ts';
+import { type Compose, type ComposeAttachment, filesIn } from './compose.ts';
 import { markInvoicesSent } from './mark-sent.tsx';
 
 /**
@@ -71,8 +72,35 @@ async function send(compose: Compose, { key, doctor }: MailSource): Promise<void
 
 /** Frees the page for another message, and stores the present one as a draft meanwhile. */
 export function putAside(session: MailSession, compose: Compose): void {
-  session.set({ compose: null, aside: [...session.state.aside, { compose }] });
+  session.set({ compose: null });
+  storeCopy(session, compose);
+}
+
+function storeCopy(session: MailSession, compose: Compose): void {
+  const others = session.state.aside.filter((each) => each.compose.id !== compose.id);
+  session.set({ aside: [...others, { compose }] });
   storeAside(session, compose.id);
+}
+
+const PATIENCE_MS = 5_000;
+
+/**
+ * What its author leaves unfinished becomes a draft, and stays open for him. What a silent mailbox hasn't taken in time
+ * waits in the window.
+ */
+export async function storeBeforeSignOut(session: MailSession): Promise<void> {
+  const { compose, isBusy } = session.state;
+  if (compose?.isChanged && !isBusy) {
+    // A reload keeps no file of this computer.
+    const staysOpen = !filesIn(compose).length && !session.isAnybodys;
+    if (staysOpen) storeCopy(session, compose);
+    else putAside(session, compose);
+  }
+  await within(PATIENCE_MS, session.settled());
+  const { compose: open } = session.state;
+  // The mailbox hasn't said where the draft is, so that sending this one would leave it behind.
+  if (open && open.id === compose?.id && compose.isChanged && !open.isChanged && !open.draft)
+    session.set({ compose: null });
 }
 
 /** Makes room for another message. What was typed becomes a draft, and what is being sent leaves behind the page. */
@@ -137,8 +165,10 @@ async function storeDraft(session: MailSession, id: string): Promise<void> {
     discardForeignDraft(compose, source.doctor);
     if (isDone) notifySuccess(i18next.t('mail.draftSaved', 'Le brouillon est enregistré.'));
   } catch (error) {
-    const { aside } = session.state;
+    const { compose: open, aside } = session.state;
     if (!aside.some(isSame)) return;
+    // One that is still open hasn't lost anything.
+    if (open?.id === id) return session.set({ aside: aside.filter((each) => !isSame(each)) });
     session.set({ aside: aside.map((each) => (isSame(each) ? { ...each, hasFailed: true } : each)) });
     notifyError(
       new ExplainedError(

@@ -42,7 +42,8 @@ export interface SessionState {
 /** What the mailbox page shows. It outlives the page, and what was written also survives a reload. */
 export class MailSession extends Observable<SessionState> {
   #list: MessageListStore | undefined;
-  #isResumed = false;
+  /** Who has used it since the page was loaded. Null if he hasn't typed his password. */
+  person: string | null | undefined;
 
   constructor(private readonly key: string) {
     super({
@@ -79,11 +80,30 @@ export class MailSession extends Observable<SessionState> {
     );
   }
 
-  /** Its author is back: what a reload has interrupted is stored. */
-  resume(): void {
-    if (this.#isResumed) return;
-    this.#isResumed = true;
+  /** Its author is here: what a reload has interrupted is stored. */
+  resume(person: string | null): void {
+    const isFirst = this.person === undefined;
+    this.person = person;
+    if (!isFirst) return;
     for (const { compose, isSending } of this.state.aside) if (!isSending) storeAside(this, compose.id);
+  }
+
+  /** Whoever hasn't typed his password finds it open. */
+  get isAnybodys(): boolean {
+    return this.key.endsWith(':');
+  }
+
+  /** Resolves once nothing is on its way to a mailbox. */
+  settled(): Promise<void> {
+    return new Promise((settle) => {
+      const check = () => {
+        if (this.state.isBusy || this.state.aside.some(({ hasFailed }) => !hasFailed)) return;
+        unsubscribe();
+        settle();
+      };
+      const unsubscribe = this.subscribe(check);
+      check();
+    });
   }
 
   set(changes: Partial<SessionState>): void {
@@ -110,12 +130,15 @@ function sessionAt(key: string): MailSession {
 for (const place of Object.keys(sessionStorage))
   if (place.startsWith('mail:')) sessionAt(place.replace(/:aside$/, ''));
 
+export const mailSessionsOf = (person: string | null): MailSession[] =>
+  [...sessions.values()].filter((session) => session.person === person);
+
 /** Each user has a session for each scope. In the practice's, he is known by the password that he typed. */
 export function useMailSession(doctor: string | undefined): MailSession {
   const { user, person } = useInstallation();
   const session = sessionAt(
     doctor ? `mail:${doctor}:${user?.userId ?? ''}` : `mail:practice:${person ?? ''}`,
   );
-  session.resume();
+  session.resume(person);
   return session;
 }
