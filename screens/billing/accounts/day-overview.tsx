@@ -41,6 +41,7 @@ import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
 import { withReadableMeasures } from '../../ui/measures-line.ts';
 import { WorkspacePage } from '../../ui/pages/layouts.tsx';
 import { Answered, Empty } from '../../ui/pages/states.tsx';
+import { useToday } from '../../ui/today.ts';
 import { useInvoicePaymentModal } from '../entry/invoice-window.tsx';
 import { useNewInvoiceDialog } from '../entry/new-invoice-point.ts';
 import { StatusMark, statusWords } from '../history/status-mark.tsx';
@@ -59,7 +60,8 @@ export function DayOverview({ tabs }: { tabs: ReactNode }) {
     defaultValue: { otherDay: null, filter: 'all' },
     getInitialValueInEffect: false,
   });
-  const day = otherDay ?? localDay();
+  const today = useToday();
+  const day = otherDay ?? today;
   const setDay = (chosen: string | null) =>
     chosen && choose({ otherDay: chosen === localDay() ? null : chosen, filter });
   // Drafts are listed too, and they announce no change.
