@@ -215,6 +215,10 @@ export const programSections: readonly HelpSection[] = [
           'help.docs.everywhere.start.words',
           'raccourci, clavier, touche, souris, menu, retour, changer de compte, se déconnecter, quitter, changer d’utilisateur, se servir du clavier',
         ),
+        lead: text(
+          'help.docs.everywhere.start.lead',
+          'Avant de laisser votre place à quelqu’un d’autre, choisissez « Se déconnecter » sous votre nom, en haut : « Changer de compte » garde votre mot de passe.',
+        ),
         steps: [
           {
             page: '/patients/patient-search',
