@@ -24,7 +24,7 @@ export function startLanguage(): Language {
 }
 
 export const undrivenBrowser: Record<Language, string> = {
-  fr: 'Une règle de votre service informatique interdit peut-être aux programmes de piloter le navigateur. Demandez-lui d’autoriser « RemoteDebuggingAllowed » sur cet ordinateur, puis ouvrez Vuzo de nouveau.',
+  fr: 'Une règle de votre service informatique interdit peut-être aux programmes de piloter le navigateur. Demandez-lui d’autoriser « RemoteDebuggingAllowed » sur cet ordinateur, puis ouvrez Vuzo de nouveau.',
   de: 'Vielleicht verbietet eine Richtlinie Ihrer IT-Abteilung den Programmen, den Browser zu steuern. Bitten Sie sie, „RemoteDebuggingAllowed“ auf diesem Computer zu erlauben, und öffnen Sie Vuzo dann noch einmal.',
   en: 'A policy of your IT department may forbid programs to drive the browser. Ask it to allow “RemoteDebuggingAllowed” on this computer, then open Vuzo again.',
   lb: 'Vläicht verbitt eng Regel vun Ärer IT-Ofdeelung de Programmer, de Browser ze steieren. Frot se, „RemoteDebuggingAllowed“ op dësem Computer z’erlaben, a maacht Vuzo dann nach eng Kéier op.',
