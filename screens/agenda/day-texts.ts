@@ -15,6 +15,10 @@ export const weekdayText = (day: number, weekday: 'long' | 'short'): string =>
 /** "Lundi 4 janvier 2027" */
 export const longDay = (day: string): string => capitalised(dayText(day, { dateStyle: 'full' }));
 
+/** "Lun. 4 janv. 2027" */
+export const shortDay = (day: string): string =>
+  capitalised(dayText(day, { weekday: 'short', day: 'numeric', month: 'short', year: 'numeric' }));
+
 /** "Janvier 2027" */
 export const monthText = (day: string): string =>
   capitalised(dayText(day, { month: 'long', year: 'numeric' }));

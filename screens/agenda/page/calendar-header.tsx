@@ -16,7 +16,7 @@ import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { WindowDoctor } from '../../data/operations.ts';
 import { text } from '../../data/text.ts';
 import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
-import { daysText, longDay, monthText } from '../day-texts.ts';
+import { daysText, monthText, shortDay } from '../day-texts.ts';
 import { useAgendaView, useShownDay, useViewSlice, zoomLevels } from '../view-store.ts';
 import { WaitingRoomButton } from '../waiting/waiting-room-button.tsx';
 import classes from './page.module.css';
@@ -71,7 +71,7 @@ export function CalendarHeader({ shown, selected }: Props) {
   const period =
     view === 'week'
       ? daysText({ first: days[0]!, last: days.at(-1)! })
-      : (view === 'day' ? longDay : monthText)(day);
+      : (view === 'day' ? shortDay : monthText)(day);
   return (
     <div ref={header} className={classes.header}>
       <IconButton

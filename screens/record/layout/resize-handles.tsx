@@ -146,7 +146,8 @@ function Handle({
   const [isDragging, setIsDragging] = useState(false);
   if (!canAccess({ needs: 'settings.access' }, useInstallation())) return null;
   const drag = (event: PointerEvent<HTMLElement>) => {
-    if (event.button !== 0) return;
+    // A finger scrolls the page.
+    if (event.button !== 0 || event.pointerType === 'touch') return;
     event.preventDefault();
     const layoutAt = start(event.currentTarget);
     let result: PatientLayout | undefined;
