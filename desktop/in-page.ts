@@ -37,6 +37,10 @@ export function prepareDocument(windowKey: string): void {
 
   // The browser would ask whether to switch on its "caret browsing".
   addEventListener('keydown', (event) => event.key === 'F7' && event.preventDefault());
+  // It would save the page, with its patients' names, as a file.
+  const isSave = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
+    (ctrlKey || metaKey) && key.toLowerCase() === 's';
+  addEventListener('keydown', (event) => isSave(event) && event.preventDefault());
 
   // Has the browser ask us before it closes the window.
   addEventListener('beforeunload', (event) => event.preventDefault());

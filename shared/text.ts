@@ -10,10 +10,11 @@ const removeAccents = (text: string): string => text.normalize('NFD').replace(co
 const isPlain = /^[\p{ASCII}]*$/u;
 const combiningMarks = /[\u0300-\u036f]/g;
 
-/** Unicode doesn't take these letters apart. */
+/** What Unicode doesn't take apart, the joined letters of a PDF, and the marks that word processors put in. */
 // biome-ignore format: small letters and capitals
 const plainLetters: Record<string, string> = {
   ł: 'l', ø: 'o', đ: 'd', ð: 'd', þ: 'th', ħ: 'h', ı: 'i', ß: 'ss', œ: 'oe', æ: 'ae',
+  ﬀ: 'ff', ﬁ: 'fi', ﬂ: 'fl', ﬃ: 'ffi', ﬄ: 'ffl', '’': "'", '\u00ad': '',
   Ł: 'L', Ø: 'O', Đ: 'D', Ð: 'D', Þ: 'Th', Ħ: 'H', ẞ: 'SS', Œ: 'Oe', Æ: 'Ae',
 };
 const wholeLetters = new RegExp(`[${Object.keys(plainLetters).join('')}]`, 'g');

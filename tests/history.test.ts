@@ -168,7 +168,8 @@ test('acts are put right without touching what was paid, and never below it', as
     await click('::-p-aria(Modifier les actes)');
     await page.waitForSelector('[role=dialog] [data-row="0"] [data-field=tarif]');
     await page.focus('[role=dialog] [data-row="0"] [data-field=tarif]');
-    await page.keyboard.type(tarif);
+    // As if it were pasted.
+    await page.keyboard.sendCharacter(`${tarif} EUR`);
     await click('[role=dialog] ::-p-text(Enregistrer)');
   };
   await priceAt('80,00');

@@ -93,8 +93,10 @@ test('a visit is written, saved and billed by keyboard alone', async () => {
   await page.keyboard.press('Enter');
   await shows(page, 'Murmure vésiculaire normal');
   await write(page, 'Motif de la consultation', 'Toux depuis trois jours');
-  await write(page, 'Taille', '1,80');
-  await write(page, 'Poids', '81');
+  for (const [name, pasted] of Object.entries({ Taille: '1,80 m', Poids: '81 kg' })) {
+    await tabTo(page, name);
+    await page.keyboard.sendCharacter(pasted);
+  }
   expect(await page.$eval('input[name=imc]', ({ value }) => value)).toBe('25,00');
   await write(page, 'CIM-10', 'bronch');
   await see(page, 'J20.9');

@@ -4,6 +4,7 @@ import type { MeasurementKey } from '#shared/records/layout/vocabulary.ts';
 import {
   computeBmi,
   heightInMetres,
+  type MeasureKey,
   measurementsText,
   measureNumber,
   measures,
@@ -23,6 +24,12 @@ interface Props {
 }
 
 const NUMBER_BEING_TYPED = /^\d*\.?\d*$/;
+
+/** A pasted "81.5 kg" is 81.5. Another unit stays, and is refused: "3450 g" would become 3450 kg. */
+function withoutUnit(typed: string, key: MeasureKey, unit: string): string {
+  const own = key === 'tai' && /^\d\./.test(typed) ? 'm' : unit;
+  return typed.toLowerCase().endsWith(own.toLowerCase()) ? typed.slice(0, -own.length).trim() : typed;
+}
 
 /** Spreads the inputs evenly over as few rows as possible. */
 const evenColumns = (count: number, most: number): number => Math.ceil(count / Math.ceil(count / most));
@@ -60,7 +67,7 @@ export function MeasuresField({ text, measurementKeys, bmiFormula, onChange, onB
             value={((key === 'imc' ? computeBmi(values, bmiFormula) : values[key]) ?? '').replace('.', mark)}
             onBlur={onBlur}
             onChange={({ currentTarget }) => {
-              const typed = currentTarget.value.trim().replace(',', '.');
+              const typed = withoutUnit(currentTarget.value.trim().replace(',', '.'), key, unit);
               const isDeletion = typed.length < (values[key]?.length ?? 0);
               if (isDeletion || NUMBER_BEING_TYPED.test(typed)) {
                 onChange(measurementsText({ ...values, [key]: typed }, bmiFormula));

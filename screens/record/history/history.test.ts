@@ -9,6 +9,9 @@ test.each([
   ['toux sèche', 'seche ux', ['ux', 'sèche']],
   ['aaaa', 'aa', ['aaaa']],
   ['e\u0301te\u0301 😀 fièvre', 'fievre', ['fièvre']],
+  ['de la co\u00addéine, un ﬁbrate', 'codeine fib', ['co\u00addéine', 'ﬁb']],
+  ['avant l’examen', "l'exa", ['l’exa']],
+  ["avant l'examen", 'l’exa', ["l'exa"]],
 ])('in %j the search %j highlights %j', (text, query, expected) => {
   expect(matchRanges(text, searchWords(query)).map((range) => text.slice(...range))).toEqual(expected);
 });

@@ -47,7 +47,7 @@ const price: Column = {
   title: text('invoiceLines.price', 'Montant €'),
   width: '6rem',
   align: 'end',
-  plain: (typed) => typed.replace(/[\s€]/g, ''),
+  plain: (typed) => typed.replace(/\s|€|eur(os?)?/gi, ''),
   admits: isAmountBeingTyped,
   isWrong: (line) => isFilled(line) && !line.tarif,
 };
