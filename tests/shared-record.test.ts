@@ -106,9 +106,17 @@ test('at the server, an old summary is an alert until it is sent again, and a le
   writeFileSync(file, '%PDF-1.4');
   const field = await page.waitForSelector('[role=dialog] input[type=file]');
   await (field as ElementHandle<HTMLInputElement>).uploadFile(file);
+  const confidentiality = '[role=dialog] ::-p-aria([name="Confidentialité"][role="combobox"])';
+  await page.locator(confidentiality).click({ count: 3 });
+  await page.keyboard.type('restreint');
+  await page.keyboard.press('Tab');
+  await page.locator('[role=dialog] ::-p-text(Plusieurs possibles)').wait();
+  await page.locator(confidentiality).click({ count: 3 });
+  await page.keyboard.type('tres restreint');
   await page.locator('[role=dialog] button[type=submit]').click();
   await vi.waitFor(
     () => expect(record.documents.map(({ isReplaced }) => isReplaced)).toEqual([true, false, false]),
     60_000,
   );
+  expect(record.documents.at(-1)!.entry).toContain('Très restreint');
 });

@@ -278,6 +278,24 @@ test('in the practice’s agenda, the patient of a task is booked at a colleague
   await page.goto(new URL('/practice/tasks', page.url()).href);
   const note = await page.waitForSelector('main [role=alert] ::-p-text(Dr Max Roth)');
   expect(await note!.evaluate((line) => line.textContent)).toMatch(/\(archivé\).*: 1$/);
+  // A name that was typed for a new task outlives a change of the doctor.
+  const chooseDoctor = async (name: string) => {
+    await page.locator('[role=dialog] input[aria-haspopup=listbox]').click();
+    await page.locator(`[role=option] ::-p-text(${name})`).click();
+  };
+  await click('Nouvelle tâche');
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type('Rappeler');
+  await chooseDoctor('Weber');
+  await page.locator('[role=dialog] input[placeholder^="Nom, matricule"]').click();
+  await page.keyboard.type('muller');
+  await chooseDoctor('Dr Paul Klein');
+  await click('Créer');
+  await page.waitForSelector('[role=dialog] ::-p-text(Choisissez dans la liste)');
+  await page.waitForSelector('[data-combobox-selected] ::-p-text(Muller)');
+  await page.keyboard.press('Escape');
+  await click('Annuler');
+  await click('Abandonner');
   // The open board follows when he comes back, and when he leaves again.
   const his = await application.open();
   const openArchived = async (at: Page) => {
