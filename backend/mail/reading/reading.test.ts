@@ -40,6 +40,12 @@ test.each([
   ['Votre programme ne montre pas ce message.', '<p>Amoxicilline 1 g</p>', false, 'Amoxicilline 1 g'],
   [' \n', '<p>Amoxicilline 1 g</p>', false, 'Amoxicilline 1 g'],
   ['* Amoxicilline 1 g', '<li>Amoxicilline 1 g</li><p>Labo</p>', false, '* Amoxicilline 1 g'],
+  [
+    '',
+    'Dose : 10<div>5 <b>jours</b></div><tr><td>Hb</td><td><p>12</p></td></tr>',
+    false,
+    'Dose : 10\n5 jours\nHb 12',
+  ],
   ['Amoxicilline 1 g', '<br>\u200c\u034f&nbsp;', true, 'Amoxicilline 1 g'],
 ])(
   'of the forms %j and %j, the plain one is shown: %s, and %j is quoted',

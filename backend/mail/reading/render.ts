@@ -134,8 +134,13 @@ const textOf = (safe: string) =>
     safe
       .replace(/\s+/g, ' ')
       .replace(/<br[^>]*>|<\/(p|div|tr|li|h\d|blockquote|pre)>/g, '\n')
-      .replace(/<\/t[dh]>/g, ' ')
-      .replace(/<[^>]*>/g, ''),
+      .replace(/<\/t[dh]>/g, '\t')
+      .replace(/<(p|div|table|[uo]l|h\d|blockquote|pre)\b[^>]*>/g, '\v')
+      .replace(/<[^>]*>/g, '')
+      // A block ends the line before it, but one in a table stays in its row.
+      .replace(/(\S) ?\v/g, '$1\n')
+      .replaceAll('\v', '')
+      .replaceAll('\t', ' '),
   )
     .split('\n')
     .map((line) => line.trim())
