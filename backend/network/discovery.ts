@@ -11,9 +11,11 @@ import {
   getDoctorServerIpAndPort,
   getServerComputer,
   getServerIpAndPort,
+  getServerState,
   knownDoctors,
   setDoctorServerIpAndPort,
   setServerComputer,
+  setServerState,
 } from '../core/data/installation.ts';
 import { isServiceClient } from '../core/processes/service-mode.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
@@ -48,8 +50,8 @@ export const isAtThisComputer = (doctor: DoctorCode): boolean =>
 
 /** Returns the doctors on the same server as this one, including him. */
 export function doctorsOnHostOf(doctor: DoctorCode): DoctorCode[] {
-  const hostOf = (each: DoctorCode) => addressOfDoctor(each).split(':')[0];
-  return knownDoctors().filter((each) => hostOf(each) === hostOf(doctor));
+  const host = hostOf(addressOfDoctor(doctor));
+  return knownDoctors().filter((each) => hostOf(addressOfDoctor(each)) === host);
 }
 
 /** Returns the doctor that is served at an address, or null if no practice server answers. */
@@ -85,10 +87,30 @@ export async function provesToken(
   if (proven?.computer && doctor) {
     const known = getServerComputer(doctor);
     if (!known) setServerComputer(proven.computer, doctor);
-    else if (known !== proven.computer)
+    else if (known !== proven.computer || isOlderClone(doctor, proven))
       refuse('server_unreachable', { other: { address: proven.address, lastEntry: proven.lastEntry } });
+    keepState(doctor, proven);
   }
   return proven?.address ?? null;
+}
+
+type ProvenComputer = { address: string } & Partial<ServingComputer>;
+const hostOf = (address: string): string => address.split(':')[0]!;
+
+/**
+ * A clone of the server's disk has the same id. It is known by entries that are older than the server's at another host. At
+ * its own host, the server may have been restored from a backup.
+ */
+function isOlderClone(doctor: DoctorCode, { address, lastEntry }: ProvenComputer): boolean {
+  const known = getServerState(doctor);
+  return !!known && !!lastEntry && hostOf(address) !== known.host && lastEntry < known.lastEntry;
+}
+
+function keepState(doctor: DoctorCode, { address, lastEntry }: ProvenComputer): void {
+  const [host, known] = [hostOf(address), getServerState(doctor)];
+  // A database that can't be read at the moment says nothing about its age.
+  if (lastEntry && (host !== known?.host || lastEntry !== known.lastEntry))
+    setServerState({ host, lastEntry }, doctor);
 }
 
 const proofAnswer = z.object({
@@ -102,10 +124,7 @@ const proofAnswer = z.object({
  * What a machine proves with the token: where it is and, unless its version is older, which computer. Refuses if it doesn't
  * know the address as its own, such as behind a forwarded port.
  */
-export async function proofAt(
-  address: string,
-  token: string,
-): Promise<({ address: string } & Partial<ServingComputer>) | null> {
+export async function proofAt(address: string, token: string): Promise<ProvenComputer | null> {
   const { hostname, port } = new URL(`http://${address}`);
   const dialled = await lookup(hostname, 4).then(
     (found) => `${found.address}:${port}`,
@@ -180,17 +199,22 @@ async function servesAt(address: string, doctor: DoctorCode, others: OtherComput
  * Somebody has chosen a computer for a doctor. His colleagues, whose data were on the same one before, follow soon unless
  * they are still served there.
  */
-export function followToComputer(doctor: DoctorCode, computer: string): void {
+export function followToComputer(doctor: DoctorCode, chosen: ProvenComputer): void {
   const former = getServerComputer(doctor);
-  if (former === computer) return;
-  setServerComputer(computer, doctor);
+  const { computer } = chosen;
+  if (!computer || (former === computer && !isOlderClone(doctor, chosen))) return;
+  const go = (each: DoctorCode) => {
+    setServerComputer(computer, each);
+    setServerState(null, each);
+  };
+  go(doctor);
   if (!former) return;
   const follow = async (colleague: DoctorCode) => {
-    if (!(await isAtKnownAddress(colleague, new Map()))) setServerComputer(computer, colleague);
+    if (!(await isAtKnownAddress(colleague, new Map()))) go(colleague);
   };
   Promise.all(
     knownDoctors()
-      .filter((each) => getServerComputer(each) === former)
+      .filter((each) => each !== doctor && getServerComputer(each) === former)
       .map(follow),
   ).catch((error) => console.error('[client] the colleagues stay at their former server:', error));
 }

@@ -16,6 +16,8 @@ import {
   setDoctorName,
   setDoctorServerIpAndPort,
   setIsClient,
+  setServerComputer,
+  setServerState,
   setUserDataFolder,
 } from '../core/data/installation.ts';
 
@@ -28,6 +30,7 @@ const servers: Server[] = [];
 async function machine(
   prove: (challenge: string, address: string) => string | Promise<string>,
   also: (challenge: string, address: string) => object = () => ({}),
+  host = '127.0.0.1',
 ) {
   const server = createServer(async (request, response) => {
     seen.push(`${request.url} ${JSON.stringify(request.headers)}`);
@@ -38,8 +41,8 @@ async function machine(
     response.end(JSON.stringify(pathname === '/api/doctor/name' ? name : proof));
   });
   servers.push(server);
-  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
-  return `127.0.0.1:${(server.address() as AddressInfo).port}`;
+  await new Promise<void>((done) => server.listen(0, host, done));
+  return `${host}:${(server.address() as AddressInfo).port}`;
 }
 
 beforeAll(() => setUserDataFolder(folder));
@@ -102,17 +105,20 @@ test('an override address takes the known port, and a typed name outlasts the se
   expect(getDoctorName(doctor)).toBe('Anna');
 });
 
+/** A server that says which computer it is, and when its latest entry was made. */
+const computer = (name: string, lastEntry: string | null, host?: string) =>
+  machine(
+    (...asked) => proofOfServer('s3cret', ...asked),
+    (...asked) => {
+      const serving = { computer: name, lastEntry };
+      return { ...serving, computerProof: proofOfComputer('s3cret', ...asked, serving) };
+    },
+    host,
+  );
+
 test('a workstation goes to another computer only if somebody says so, and his colleagues then follow', async () => {
   const lastEntry = '2026-03-03 10:15:00';
-  const computer = (name: string) =>
-    machine(
-      (...asked) => proofOfServer('s3cret', ...asked),
-      (...asked) => {
-        const serving = { computer: name, lastEntry };
-        return { ...serving, computerProof: proofOfComputer('s3cret', ...asked, serving) };
-      },
-    );
-  const [server, copy] = [await computer('server'), await computer('copy')];
+  const [server, copy] = [await computer('server', lastEntry), await computer('copy', lastEntry)];
   const [colleague, elsewhere] = ['90000002', '90000003'].map(DoctorCode.from) as [DoctorCode, DoctorCode];
   for (const each of [doctor, colleague, elsewhere]) {
     setDoctorClientToken('s3cret', each);
@@ -133,4 +139,32 @@ test('a workstation goes to another computer only if somebody says so, and his c
   expect(await dispatch('find-server', { everywhere: false }, caller)).toBe(true);
   await expect.poll(() => getServerComputer(colleague)).toBe('copy');
   expect(getServerComputer(elsewhere)).toBe('server');
+});
+
+test.each([
+  ['the server with a new address', '127.0.0.9', '2026-03-03 10:15:01', true],
+  ['its restored backup', '127.0.0.1', '2026-01-01 08:00:00', true],
+  ['a database that can’t be read', '127.0.0.9', null, true],
+  ['a clone with older entries', '127.0.0.9', '2026-01-01 08:00:00', false],
+])('%s is followed without a question: %s, %s, %s', async (_, host, lastEntry, isFollowed) => {
+  const colleague = DoctorCode.from('90000005');
+  const find = (each = doctor) =>
+    dispatch('find-server', { everywhere: false }, { ...caller, doctor: each }).catch(({ code }) => code);
+  const server = await computer('cloned', '2026-03-03 10:15:00');
+  for (const each of [doctor, colleague]) {
+    setDoctorClientToken('s3cret', each);
+    setServerComputer(null, each);
+    setServerState(null, each);
+    setDoctorServerIpAndPort(server, each);
+    expect(await find(each)).toBe(true);
+  }
+  const found = await computer('cloned', lastEntry, host);
+  for (const each of [doctor, colleague]) setDoctorServerIpAndPort(found, each);
+  expect(await find()).toBe(isFollowed || 'server_unreachable');
+  if (isFollowed) return;
+
+  // A choice holds for the colleagues too.
+  await dispatch('connect-doctor', { doctor, addresses: [found] }, caller);
+  expect(await find()).toBe(true);
+  await expect.poll(() => find(colleague)).toBe(true);
 });

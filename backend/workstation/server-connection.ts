@@ -129,7 +129,7 @@ async function connectDoctor(
       if (isMeant) refusal = proven?.code ?? 'invalid_token';
       continue;
     }
-    if (isMeant && proven.computer) followToComputer(doctor, proven.computer);
+    if (isMeant) followToComputer(doctor, proven);
     if (address === known && token === getDoctorClientToken(doctor)) return 'unchanged';
     takeOverDoctor(served);
     if (served.id) setConfigDoctorArveloExternalId(served.id, doctor);

@@ -140,6 +140,12 @@ export const [getServerComputer, setServerComputer] = defineDoctorFileSetting(
   'serverComputer',
   z.string().nullable(),
 );
+/** Where that computer last proved itself, and the latest entry that it had then. */
+export const [getServerState, setServerState] = defineDoctorFileSetting(
+  'serverState.json',
+  'serverState',
+  z.object({ host: z.string(), lastEntry: z.string() }).nullable(),
+);
 export const [getDoctorClientToken, setDoctorClientToken] = defineDoctorFileSetting(
   'clientToken.json',
   'clientToken',
