@@ -193,7 +193,7 @@ test('who presses Enter impatiently sees the payment before he pays, and a failu
   await enterActs('thi', 'rue Basse', 'c1');
   const letSimulationCome = await delayAnswersTo(page, 'simulate-direct-payment');
   await payDirectly();
-  await see('La CNS calcule sa part');
+  await page.waitForSelector('[role=status]:focus ::-p-text(La CNS calcule sa part)');
   await press('Enter');
   await page.evaluate(() => {
     let shownAt = 0;

@@ -1,5 +1,5 @@
 import { Alert, Button, Group, Loader, Stack, Text } from '@mantine/core';
-import { type ReactNode, use } from 'react';
+import { type ReactNode, use, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import type { CnsAnomaly } from '#shared/billing/direct-payment.ts';
@@ -132,9 +132,12 @@ export function AnomalyText({ anomaly, withId }: { anomaly: CnsAnomaly; withId?:
 }
 
 export function Waiting({ children }: { children: ReactNode }) {
+  const status = useRef<HTMLDivElement>(null);
   useImpatientEnter();
+  // Otherwise, Enter would press the dialog's button to close.
+  useEffect(() => status.current?.focus(), []);
   return (
-    <Stack align="center" role="status" pt="xl">
+    <Stack ref={status} tabIndex={-1} align="center" role="status" pt="xl" style={{ outline: 'none' }}>
       <Loader />
       <Text c="dimmed">{children}</Text>
     </Stack>
