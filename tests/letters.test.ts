@@ -170,7 +170,7 @@ test('an analysis that was typed last is on the sheet after one click, and anoth
 
 test('a long letter goes to two colleagues with a copy for the patient, and is stored once', async () => {
   await fromActions('Lettre');
-  await page.waitForSelector('textarea[data-composer-focus]:focus');
+  await page.waitForSelector('[data-current] textarea[data-composer-focus]:focus');
   const lines = Array.from({ length: 60 }, (_, index) => `Ligne ${index + 1}.`);
   await page.keyboard.sendCharacter(`Chère consœur, <b>voici</b> {patientName}.\n${lines.join('\n')}`);
 
@@ -238,7 +238,7 @@ test('analyses that are ticked in the catalogue become the text of a request', a
   await page.waitForSelector('[aria-label="Chercher une analyse"]:focus');
   await page.keyboard.type('crp\nhba1c\n');
   await page.locator('label[for]::-p-text(Réticulocytes)').click();
-  const text = () => page.$eval('textarea[data-composer-focus]', ({ value }) => value);
+  const text = () => page.$eval('[data-current] textarea[data-composer-focus]', ({ value }) => value);
   await expect.poll(text).toBe('Protéine C réactive\nHémoglobine glyquée\nRéticulocytes');
   await page.locator('label[for]::-p-text(Réticulocytes)').click();
   await expect.poll(text).toBe('Protéine C réactive\nHémoglobine glyquée');

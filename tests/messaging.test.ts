@@ -45,7 +45,7 @@ beforeAll(async () => {
   expect(await signIn({ sessionToken: 'the-session', isRegistered: true })).toEqual([200, { ok: true }]);
   page = await workstation.openPage('/patients/patient-search');
   await page.keyboard.type('thill\n');
-  await page.waitForSelector('textarea[data-composer-focus]');
+  await page.waitForSelector('[data-current] textarea[data-composer-focus]');
 });
 afterAll(async () => {
   await workstation.stop();
@@ -75,7 +75,7 @@ async function addColleague(name: string) {
 test('a letter reaches two colleagues through the service, and the one who is new there gets his invitation', async () => {
   await press('F3');
   await page.locator('[role=menuitem] ::-p-text(Lettre)').click();
-  await page.waitForSelector('textarea[data-composer-focus]:focus');
+  await page.waitForSelector('[data-current] textarea[data-composer-focus]:focus');
   await page.keyboard.type('Chère Consœur, merci de revoir ce patient.');
   await page.keyboard.down('Control');
   await press('p');

@@ -118,7 +118,7 @@ test('who can open it reads his notes, which a letter takes along, and a prescri
 
   async function print(isLetter: boolean): Promise<string> {
     await page.locator('[aria-label="Texte"]').click();
-    await page.locator('textarea[data-composer-focus]').fill('Allergies : {allergies}.');
+    await page.locator('[data-current] textarea[data-composer-focus]').fill('Allergies : {allergies}.');
     await page.locator('[aria-label="Imprimer"], button ::-p-text(Imprimer)').click();
     if (isLetter) await page.locator('[role=dialog] button ::-p-text(En faire une lettre)').click();
     if (isLetter) await page.waitForSelector('[aria-label="Ajouter un médecin"]');

@@ -45,7 +45,10 @@ export async function bench(): Promise<Figure[]> {
       document.body.insertAdjacentHTML('beforeend', `<textarea id="bare" style="${style}"></textarea>`);
     });
     const key = (selector: string) => () => timeKey(page, selector);
-    return [opening, await compare('record-key-to-paint', key('main textarea'), key('#bare'), 41)];
+    return [
+      opening,
+      await compare('record-key-to-paint', key('main [data-first-field] textarea'), key('#bare'), 41),
+    ];
   } finally {
     await application.stop();
   }

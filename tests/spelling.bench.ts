@@ -29,7 +29,9 @@ export async function bench(): Promise<Figure[]> {
       await page.focus(selector);
       return timeUntilPainted(page, 'keydown', '', () => page.keyboard.press('a'));
     };
-    return [await compare('spelling-key-to-paint', key('main textarea'), key('#bare'), 41)];
+    return [
+      await compare('spelling-key-to-paint', key('main [data-first-field] textarea'), key('#bare'), 41),
+    ];
   } finally {
     await application.stop();
   }

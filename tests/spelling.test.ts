@@ -71,7 +71,7 @@ test('a consultation is corrected by keyboard, and a correction can be undone', 
 });
 
 test('whoever types on while the next mistake is searched keeps his place in the text', async () => {
-  await page.focus('main textarea');
+  await page.focus('main [data-first-field] textarea');
   const text = `Le patiant va mieux. ${'abcdefghij'.replace(/./g, 'mot$&x '.repeat(20))}`;
   await page.evaluate((text) => {
     document.execCommand('selectAll');

@@ -240,7 +240,10 @@ test('two people write today’s visit and a prescription at once, and no word o
   await says(here, visit, 'Toux grasse depuis hier\nFièvre 39');
 
   const medicines = (page: Page) =>
-    page.$$eval('[data-current] input', (inputs) => inputs.map(({ value }) => value).filter(Boolean));
+    page.$$eval(
+      '[data-current] :is([aria-label=Médicament], [aria-label="Ajouter un médicament"])',
+      (names) => names.map((name) => (name as HTMLTextAreaElement).value).filter(Boolean),
+    );
   for (const [page, name] of [
     [here, 'Tisane de thym'],
     [there, 'Miel de forêt'],

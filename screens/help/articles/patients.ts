@@ -139,7 +139,7 @@ export const patientsSections: readonly HelpSection[] = [
             actions: [...openRecord],
             arrows: [
               {
-                to: 'main textarea',
+                to: 'main [data-first-field] textarea',
                 label: text(
                   'help.docs.patient.consultation.1',
                   'Écrivez ici. Ctrl + Espace propose vos modèles.',

@@ -82,7 +82,7 @@ export const programSections: readonly HelpSection[] = [
             page: '/patients/patient-search',
             actions: [
               ...openRecord,
-              { click: 'main textarea' },
+              { click: 'main [data-first-field] textarea' },
               { type: 'Le patiant va mieux ' },
               { press: 'F7' },
               { wait: '[role=listbox] [role=option]' },

@@ -6,5 +6,5 @@ import type { ActionHost } from '../../record/extension-points.ts';
 export function startLetter({ doctor, patientId }: ActionHost): void {
   flushSync(() => composerOf(doctor, patientId).set({ tab: 'text', isLetter: true }));
   // The menu that ran the action gives the focus back to its button first.
-  setTimeout(() => document.querySelector<HTMLElement>('textarea[data-composer-focus]')?.focus(), 50);
+  setTimeout(() => document.querySelector<HTMLElement>('[data-current] [data-composer-focus]')?.focus(), 50);
 }

@@ -94,122 +94,125 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
   const addLabel = t('newDrugCombobox.placeholder', 'Ajouter un médicament');
   const instructionsLabel = t('chronicTreatmentList.instructions', 'Posologie');
   return (
-    <div className={classes.line}>
-      <Combobox
-        store={list}
-        position="bottom-start"
-        width="min(36rem, 90vw)"
-        shadow="md"
-        keepMounted={false}
-        preventPositionChangeWhenVisible={false}
-        onOptionSubmit={(index) => goToInstructions(options[Number(index)])}
-      >
-        <Combobox.Target withExpandedAttribute>
-          <input
-            className={classes.name}
-            aria-label={onRemove ? nameLabel : addLabel}
-            placeholder={onRemove ? nameLabel : addLabel}
-            title={name}
-            data-composer-focus={onRemove ? undefined : ''}
-            data-autofocus={onRemove ? undefined : ''}
-            value={name}
-            onChange={({ currentTarget }) => {
-              setSearching(true);
-              rename({ line1: currentTarget.value, medicationId: null });
-            }}
-            onKeyDown={onNameKey}
-            onBlur={() => {
-              setSearching(false);
-              // The next medicine that is typed here begins without the instructions of this one.
-              if (!name && !onRemove && block.former) onChange({});
-            }}
-          />
-        </Combobox.Target>
-        <Combobox.Dropdown>
-          <Combobox.Options mah="16rem" style={{ overflowY: 'auto' }}>
-            {options.map((drug, index) => (
-              <Combobox.Option key={drug.medication_id} value={String(index)} className={classes.option}>
-                <span>
-                  {drug.full_name}
-                  {priceText(drug) && <span data-demo="medicine-price"> ({priceText(drug)})</span>}
-                </span>
-                {drug.vmp_id && (
-                  <ActionIcon
-                    size="xs"
-                    variant="default"
-                    title="Vidal"
-                    tabIndex={-1}
-                    onClick={(event) => {
-                      event.stopPropagation();
-                      setMonograph(drug);
-                    }}
-                  >
-                    V
-                  </ActionIcon>
-                )}
-              </Combobox.Option>
-            ))}
-          </Combobox.Options>
-        </Combobox.Dropdown>
-      </Combobox>
-      {(onRemove || !isEmpty) && (
-        <textarea
-          ref={instructions}
-          data-spellcheck-field
-          rows={1}
-          className={classes.instructions}
-          data-demo={onRemove ? undefined : 'instructions'}
-          aria-label={instructionsLabel}
-          placeholder={instructionsLabel}
-          value={block.line2 ?? ''}
-          onChange={({ currentTarget }) => {
-            const { isProposed: _, former: __, ...line } = block;
-            onChange({ ...line, line2: currentTarget.value });
-          }}
-          // A click only sets the cursor. Keys under another name replace what stood there.
-          onMouseDown={() => {
-            isRenamed.current = false;
-          }}
-          onFocus={({ currentTarget }) => {
-            setWasInInstructions(true);
-            if (!onRemove && !block.isNamed && name.trim()) onChange({ ...block, isNamed: true });
-            if (isRenamed.current) currentTarget.select();
-            isRenamed.current = false;
-          }}
-          onKeyDown={(event) => {
-            if (!isPlainEnter(event)) return;
-            event.preventDefault();
-            onDone();
-          }}
-        />
-      )}
-      {block.aiAlternatives?.some(({ line1 }) => line1 !== name) && (
-        <Alternatives block={block} onPick={(product) => onChange({ ...block, ...product })} />
-      )}
-      {wasInInstructions && block.medicationId && (
-        <PinnedInstructionButton
-          key={block.medicationId}
-          medicationId={block.medicationId}
-          drugName={name}
-          instructions={block.line2 ?? ''}
-        />
-      )}
-      {(onRemove || !isEmpty) && (
-        <CloseButton
-          size="sm"
-          style={{ gridArea: '1 / 2' }}
-          aria-label={t('consultationIcd10.removeLine', 'Retirer cette ligne')}
-          onClick={onRemove ?? empty}
-        />
-      )}
-      {monograph?.vmp_id && (
-        <VidalMonographModal
-          vmpId={monograph.vmp_id}
-          drugName={monograph.full_name}
-          onClose={() => setMonograph(null)}
-        />
-      )}
-    </div>
+    <Combobox
+      store={list}
+      position="bottom-start"
+      width="min(36rem, 90vw)"
+      shadow="md"
+      keepMounted={false}
+      preventPositionChangeWhenVisible={false}
+      onOptionSubmit={(index) => goToInstructions(options[Number(index)])}
+    >
+      {/* The list leaves the instructions in sight. */}
+      <Combobox.DropdownTarget>
+        <div className={classes.line}>
+          <Combobox.EventsTarget withExpandedAttribute>
+            <textarea
+              rows={1}
+              className={classes.name}
+              aria-label={onRemove ? nameLabel : addLabel}
+              placeholder={onRemove ? nameLabel : addLabel}
+              data-composer-focus={onRemove ? undefined : ''}
+              data-autofocus={onRemove ? undefined : ''}
+              value={name}
+              onChange={({ currentTarget }) => {
+                setSearching(true);
+                rename({ line1: currentTarget.value.replace(/\s*\n\s*/g, ' '), medicationId: null });
+              }}
+              onKeyDown={onNameKey}
+              onBlur={() => {
+                setSearching(false);
+                // The next medicine that is typed here begins without the instructions of this one.
+                if (!name && !onRemove && block.former) onChange({});
+              }}
+            />
+          </Combobox.EventsTarget>
+          {(onRemove || !isEmpty) && (
+            <textarea
+              ref={instructions}
+              data-spellcheck-field
+              rows={1}
+              className={classes.instructions}
+              data-demo={onRemove ? undefined : 'instructions'}
+              aria-label={instructionsLabel}
+              placeholder={instructionsLabel}
+              value={block.line2 ?? ''}
+              onChange={({ currentTarget }) => {
+                const { isProposed: _, former: __, ...line } = block;
+                onChange({ ...line, line2: currentTarget.value });
+              }}
+              // A click only sets the cursor. Keys under another name replace what stood there.
+              onMouseDown={() => {
+                isRenamed.current = false;
+              }}
+              onFocus={({ currentTarget }) => {
+                setWasInInstructions(true);
+                if (!onRemove && !block.isNamed && name.trim()) onChange({ ...block, isNamed: true });
+                if (isRenamed.current) currentTarget.select();
+                isRenamed.current = false;
+              }}
+              onKeyDown={(event) => {
+                if (!isPlainEnter(event)) return;
+                event.preventDefault();
+                onDone();
+              }}
+            />
+          )}
+          {block.aiAlternatives?.some(({ line1 }) => line1 !== name) && (
+            <Alternatives block={block} onPick={(product) => onChange({ ...block, ...product })} />
+          )}
+          {wasInInstructions && block.medicationId && (
+            <PinnedInstructionButton
+              key={block.medicationId}
+              medicationId={block.medicationId}
+              drugName={name}
+              instructions={block.line2 ?? ''}
+            />
+          )}
+          {(onRemove || !isEmpty) && (
+            <CloseButton
+              size="sm"
+              style={{ gridArea: '1 / 2' }}
+              aria-label={t('consultationIcd10.removeLine', 'Retirer cette ligne')}
+              onClick={onRemove ?? empty}
+            />
+          )}
+          {monograph?.vmp_id && (
+            <VidalMonographModal
+              vmpId={monograph.vmp_id}
+              drugName={monograph.full_name}
+              onClose={() => setMonograph(null)}
+            />
+          )}
+        </div>
+      </Combobox.DropdownTarget>
+      <Combobox.Dropdown>
+        <Combobox.Options mah="16rem" style={{ overflowY: 'auto' }}>
+          {options.map((drug, index) => (
+            <Combobox.Option key={drug.medication_id} value={String(index)} className={classes.option}>
+              <span>
+                {drug.full_name}
+                {priceText(drug) && <span data-demo="medicine-price"> ({priceText(drug)})</span>}
+              </span>
+              {drug.vmp_id && (
+                <ActionIcon
+                  size="xs"
+                  variant="default"
+                  title="Vidal"
+                  tabIndex={-1}
+                  onClick={(event) => {
+                    event.stopPropagation();
+                    setMonograph(drug);
+                  }}
+                >
+                  V
+                </ActionIcon>
+              )}
+            </Combobox.Option>
+          ))}
+        </Combobox.Options>
+      </Combobox.Dropdown>
+    </Combobox>
   );
 }
 

@@ -5,6 +5,7 @@ import { useRequest } from '../../data/operations.ts';
 import { ReadFailure } from '../../record/page/read-failure.tsx';
 import { withTypedAdded } from '../composer/selection.ts';
 import type { EditedBlock } from '../composer/store.ts';
+import { type KeyedLines, keyed } from './line-keys.ts';
 import classes from './lines.module.css';
 import { MedicationLine } from './medication-line.tsx';
 import { useDrugSearch } from './use-search.ts';
@@ -22,6 +23,8 @@ export function MedicationLines({ blocks, onChange }: LinesProps) {
   const box = useRef<HTMLDivElement>(null);
   const added = blocks.filter(({ tmp }) => !tmp);
   const typed = blocks.find(({ tmp }) => tmp) ?? {};
+  const drawn = useRef<KeyedLines>({ lines: [], keys: [] });
+  drawn.current = keyed(added, drawn.current);
   const latest = useRef({ blocks, onChange });
   latest.current = { blocks, onChange };
 
@@ -29,8 +32,8 @@ export function MedicationLines({ blocks, onChange }: LinesProps) {
     if (blocks.length) box.current?.scrollTo({ top: box.current.scrollHeight });
   }, [blocks.length]);
 
-  const typedField = (selector: string) =>
-    box.current?.lastElementChild?.querySelector<HTMLInputElement>(selector);
+  const typedField = (field: 'name' | 'instructions') =>
+    box.current?.lastElementChild?.querySelector<HTMLElement>(`.${classes[field]}`);
   const put = (lines: readonly EditedBlock[], line: EditedBlock) =>
     onChange(line.line1 || line.line2 || line.former ? [...lines, { ...line, tmp: true }] : lines);
 
@@ -55,7 +58,7 @@ export function MedicationLines({ blocks, onChange }: LinesProps) {
 
   function addTyped() {
     if (typed.line1?.trim()) onChange(withTypedAdded(blocks));
-    typedField('input')?.focus();
+    typedField('name')?.focus();
   }
 
   return (
@@ -70,7 +73,7 @@ export function MedicationLines({ blocks, onChange }: LinesProps) {
         )
           return;
         event.preventDefault();
-        typedField(typed.medicationId ? 'textarea' : 'input')?.focus();
+        typedField(typed.medicationId ? 'instructions' : 'name')?.focus();
       }}
     >
       {error && (
@@ -78,13 +81,13 @@ export function MedicationLines({ blocks, onChange }: LinesProps) {
       )}
       {added.map((block, index) => (
         <MedicationLine
-          key={index}
+          key={drawn.current.keys[index]}
           {...{ block, search }}
           onChange={(line) => change(index, line)}
-          onDone={() => typedField('input')?.focus()}
+          onDone={() => typedField('name')?.focus()}
           onRemove={() => {
             put(added.toSpliced(index, 1), typed);
-            typedField('input')?.focus();
+            typedField('name')?.focus();
           }}
         />
       ))}
