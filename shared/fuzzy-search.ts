@@ -5,6 +5,8 @@ export interface Found<Item> {
   items: Item[];
   /** The first one is surely what was typed, so that Enter may take it. */
   isSure: boolean;
+  /** How many of the first ones are surely what was typed. */
+  sure: number;
 }
 
 /** Returns the best matches with at least this score. An empty query matches nothing. */

@@ -258,7 +258,11 @@ test('two people write today’s visit and a prescription at once, and no word o
   for (const key of ['Control', 's'] as const) await here.keyboard.down(key);
   for (const key of ['s', 'Control'] as const) await here.keyboard.up(key);
   await there.waitForSelector('ol[aria-label=Historique] ::-p-text(depuis hier)');
-  await there.waitForFunction(() => [...document.querySelectorAll('textarea')].every(({ value }) => !value));
+  await there.waitForFunction(() =>
+    [...document.querySelectorAll<HTMLTextAreaElement>('[data-first-field] textarea')].every(
+      ({ value }) => !value,
+    ),
+  );
   await expect.poll(() => medicines(here)).toEqual(['Tisane de thym', 'Miel de forêt']);
 
   // What one window prescribes leaves the other's composer, except a line that was changed there since.

@@ -50,6 +50,6 @@ const isTyped = (item: Item): boolean => isObject(item) && item.tmp === true;
 
 function withoutMark(item: Item): Item {
   if (!isTyped(item)) return item;
-  const { tmp: _, ...rest } = item as Record<string, unknown>;
+  const { tmp: _, isNamed: __, ...rest } = item as Record<string, unknown>;
   return rest;
 }

@@ -3,7 +3,7 @@ import { matchAiMedicine } from '#shared/prescriptions/match-medicine.ts';
 import { namedBlocks } from '#shared/prescriptions/prescription.ts';
 import type { FillTarget } from '../../record/extension-points.ts';
 import { alreadyFilled, nothingToFill } from '../../record/fill/fill-text.ts';
-import type { useDrugSearch } from '../lines/use-search.ts';
+import { nothingFound, productOf, type useDrugSearch } from '../lines/use-search.ts';
 import type { Composer, EditedBlock } from './store.ts';
 
 const common = (composer: Composer, key: 'medications' | 'text') => ({
@@ -14,7 +14,7 @@ const common = (composer: Composer, key: 'medications' | 'text') => ({
 /** Adds the spoken medicines, each as the product of the drug list that it can only be, or with the possible ones. */
 export function medicinesTarget(
   composer: Composer,
-  { drugs = [], search = () => ({ items: [], isSure: false }) }: ReturnType<typeof useDrugSearch>,
+  { drugs = [], search = () => nothingFound }: ReturnType<typeof useDrugSearch>,
 ): FillTarget {
   const add = (lines: readonly EditedBlock[]) => {
     const { blocks } = composer.state;
@@ -38,9 +38,7 @@ export function medicinesTarget(
         const { name, strength, form, posology } = medicine;
         const line1 = picked?.full_name ?? [name, strength, form].filter(Boolean).join(' ');
         if ([...composer.state.blocks, ...lines].some((line) => line.line1 === line1)) continue;
-        const aiAlternatives = choices.map(({ full_name, medication_id, esante_id, cns_id }) => ({
-          ...{ line1: full_name, medicationId: medication_id, esanteId: esante_id, cnsId: cns_id },
-        }));
+        const aiAlternatives = choices.map(productOf);
         const ids = aiAlternatives.find((choice) => choice.line1 === picked?.full_name) ?? {
           medicationId: null,
         };

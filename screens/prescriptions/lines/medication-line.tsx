@@ -12,6 +12,7 @@ import classes from './lines.module.css';
 import { PinnedInstructionButton } from './pin-button.tsx';
 import { priceText } from './price.ts';
 import { renamed } from './renamed.ts';
+import { isTypedName, nothingFound, productOf } from './use-search.ts';
 
 interface Props {
   block: EditedBlock;
@@ -22,8 +23,6 @@ interface Props {
   /** The line being typed has none: its button empties it. */
   onRemove?(): void;
 }
-
-const nothingFound: Found<DrugEntry> = { items: [], isSure: false };
 
 const isPlainEnter = (event: KeyboardEvent) =>
   event.key === 'Enter' &&
@@ -41,16 +40,29 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
   const [monograph, setMonograph] = useState<DrugEntry | null>(null);
   const instructions = useRef<HTMLTextAreaElement>(null);
   const isRenamed = useRef(false);
-  const { items: options, isSure } = useMemo(
-    () => (isSearching && search?.(name)) || nothingFound,
-    [isSearching, search, name],
+  const isProduct = !!(block.medicationId || block.esanteId || block.cnsId);
+  const found = useMemo(
+    () => (!isProduct && name.trim() && search?.(name)) || nothingFound,
+    [isProduct, search, name],
   );
+  const { items: options, isSure } = isSearching ? found : nothingFound;
+  // The name goes on paper as it was typed, perhaps without a strength.
+  const possible =
+    block.aiAlternatives ??
+    found.items
+      .slice(0, found.sure)
+      .filter((drug) => !isTypedName(drug))
+      .map(productOf);
   const isOpen = options.length > 0;
   const list = useCombobox({ opened: isOpen, onOpenedChange: (opened) => opened || setSearching(false) });
   useEffect(() => {
     if (isOpen && isSure) list.selectFirstOption();
     else list.resetSelectedOption();
   }, [options]);
+  // A name of several lines would push them out of the box.
+  useEffect(() => {
+    if (isSearching) instructions.current?.scrollIntoView({ block: 'nearest' });
+  }, [isSearching, name]);
   const proposed = block.isProposed ? block.line2 : '';
   useLayoutEffect(() => {
     if (proposed && document.activeElement === instructions.current) instructions.current?.select();
@@ -61,21 +73,16 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
     onChange(renamed(block, product));
   }
 
-  function goToInstructions(drug?: DrugEntry) {
+  function goToInstructions(change?: () => void) {
     flushSync(() => {
       setSearching(false);
-      if (drug)
-        rename({
-          line1: drug.full_name,
-          medicationId: drug.medication_id,
-          esanteId: drug.esante_id,
-          cnsId: drug.cns_id,
-        });
+      change?.();
     });
     const field = instructions.current;
     field?.setSelectionRange(field.value.length, field.value.length);
     field?.focus();
   }
+  const choose = (drug: DrugEntry) => goToInstructions(() => rename(productOf(drug)));
   function empty() {
     setSearching(false);
     onChange({});
@@ -86,7 +93,8 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
     event.preventDefault();
     if (list.getSelectedOptionIndex() >= 0 && isOpen) return;
     // Enter can be quicker than the list's first highlight.
-    if (name.trim()) goToInstructions(isSure ? options[0] : undefined);
+    if (isSure) choose(options[0]!);
+    else if (name.trim()) goToInstructions();
   }
 
   const isEmpty = !name && !block.line2;
@@ -101,7 +109,7 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
       shadow="md"
       keepMounted={false}
       preventPositionChangeWhenVisible={false}
-      onOptionSubmit={(index) => goToInstructions(options[Number(index)])}
+      onOptionSubmit={(index) => choose(options[Number(index)]!)}
     >
       {/* The list leaves the instructions in sight. */}
       <Combobox.DropdownTarget>
@@ -158,8 +166,12 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
               }}
             />
           )}
-          {block.aiAlternatives?.some(({ line1 }) => line1 !== name) && (
-            <Alternatives block={block} onPick={(product) => onChange({ ...block, ...product })} />
+          {possible.some(({ line1 }) => line1 !== name) && (
+            <Alternatives
+              name={name}
+              products={possible}
+              onPick={(product) => goToInstructions(() => onChange({ ...block, ...product }))}
+            />
           )}
           {wasInInstructions && block.medicationId && (
             <PinnedInstructionButton
@@ -216,10 +228,17 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
   );
 }
 
-/** The products that a dictated medicine can be. */
-function Alternatives({ block, onPick }: { block: EditedBlock; onPick(product: MedicationBlock): void }) {
+/** The products that a dictated or typed medicine can be. */
+function Alternatives({
+  name,
+  products,
+  onPick,
+}: {
+  name: string;
+  products: readonly MedicationBlock[];
+  onPick(product: MedicationBlock): void;
+}) {
   const { t } = useTranslation();
-  const products = block.aiAlternatives ?? [];
   return (
     <Menu position="bottom-start">
       <Menu.Target>
@@ -235,7 +254,7 @@ function Alternatives({ block, onPick }: { block: EditedBlock; onPick(product: M
         {products.map((product) => (
           <Menu.Item
             key={product.line1}
-            rightSection={product.line1 === block.line1 && <IconCheck size={14} />}
+            rightSection={product.line1 === name && <IconCheck size={14} />}
             onClick={() => onPick(product)}
           >
             {product.line1}

@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
-import { type FuzzySearch, fuzzySearch } from '#shared/fuzzy-search.ts';
+import { type Found, type FuzzySearch, fuzzySearch } from '#shared/fuzzy-search.ts';
 import { defaultSearchThresholds, type SearchThresholds } from '#shared/prescriptions/settings.ts';
+import type { MedicationBlock } from '#shared/records/chronic-lists.ts';
 import type { DrugEntry } from '#shared/reference/entries.ts';
 import { cachedForGood, useAnswer } from '../../data/operations.ts';
 
@@ -9,7 +10,18 @@ export const useSearchThresholds = (): SearchThresholds =>
   useAnswer('get-search-thresholds', {}).data ?? defaultSearchThresholds;
 
 /** Typed names join the list. A hasty "Dafalgan 5" must not be the first answer to "dafalgan" from then on. */
-const isTypedName = ({ esante_id, cns_id }: DrugEntry): boolean => !esante_id && !cns_id;
+export const isTypedName = ({ esante_id, cns_id }: DrugEntry): boolean => !esante_id && !cns_id;
+
+export const nothingFound: Found<DrugEntry> = { items: [], isSure: false, sure: 0 };
+
+export const productOf = ({
+  full_name,
+  medication_id,
+  esante_id,
+  cns_id,
+}: DrugEntry): MedicationBlock & { line1: string } => ({
+  ...{ line1: full_name, medicationId: medication_id, esanteId: esante_id, cnsId: cns_id },
+});
 
 const indexes = new WeakMap<object, FuzzySearch<DrugEntry>>();
 
