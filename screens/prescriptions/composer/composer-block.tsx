@@ -80,6 +80,7 @@ export function ComposerBlock({ patientId, item }: BlockProps) {
     <div
       ref={box}
       className={classes.composer}
+      data-printing={printed ? '' : undefined}
       data-fits-content={item.unit === '%' && !config?.composerFullHeight ? '' : undefined}
       style={{ '--rows': config?.composerRows ?? 1 } as CSSProperties}
     >

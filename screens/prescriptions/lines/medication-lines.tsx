@@ -40,11 +40,13 @@ export function MedicationLines({ blocks, onChange }: LinesProps) {
   /** A line may have moved by the time the answer comes. Typed instructions are never replaced. */
   async function propose(medicationId: number, place: number) {
     const { instructions } = await request('get-suggested-instruction', { id: medicationId });
+    // An open print step has no more use for it: it would stay in the composer once the line is printed.
+    if (!box.current || box.current.closest('[data-printing]')) return;
     const { blocks, onChange } = latest.current;
     const isIt = (block: EditedBlock | undefined) => block?.medicationId === medicationId;
     const index = isIt(blocks[place]) ? place : blocks.findLastIndex(isIt);
     const block = blocks[index];
-    if (!box.current || !block || !instructions || !takesProposal(block)) return;
+    if (!block || !instructions || !takesProposal(block)) return;
     flushSync(() => onChange(blocks.with(index, { ...block, line2: instructions, isProposed: true })));
   }
 
