@@ -134,12 +134,22 @@ test('a prescription is renewed with one tick, and a medicine proposes its usual
   await page.focus('[data-first-field] textarea');
   await press('F8');
   await composerHolds(1);
+  await page.keyboard.type('bisopro');
+  await press('Tab');
+  await page.keyboard.type('1 le soir');
+  await page.locator('button ::-p-text(1 produit possible)').click();
+  await page.locator('[role=menuitem] ::-p-text(Bisoprolol 5 mg)').click();
+  await inDose('1 le soir');
+  await press('Enter');
+  await composerHolds(2);
   await choose('tisa', 'Tisane');
   await inDose('Le soir');
   await press('Enter');
-  await composerHolds(2);
-  await page.focus('[data-current] [aria-label=Médicament]');
-  await page.locator('[data-current] [aria-label="Retirer cette ligne"]').click();
+  for (const left of [2, 1]) {
+    await composerHolds(left + 1);
+    await page.focus('[data-current] [aria-label=Médicament]');
+    await page.locator('[data-current] [aria-label="Retirer cette ligne"]').click();
+  }
   await composerHolds(1);
 });
 
@@ -170,6 +180,16 @@ test('the composer is kept as a template and as a chronic list, and filled again
 test('an edit changes its own prescription, and the reprint shows it', async () => {
   await fromMenu(`${firstRow} button`, 'Modifier');
   await page.waitForSelector(`[role=dialog] ${newLine}:focus`);
+  const expiry = page.locator('[role=dialog] ::-p-aria([name="Date d’expiration"][role="textbox"])');
+  const save = '[role=dialog] [type=submit]';
+  const former = await page.$eval('[role=dialog] input[placeholder="JJ/MM/AAAA"]', ({ value }) => value);
+  await expiry.click({ count: 3 });
+  await page.keyboard.type('1/1/2020\n');
+  await page.waitForSelector(`${save}:disabled`);
+  await expiry.click({ count: 3 });
+  await page.keyboard.type(former);
+  await press('Tab');
+  await page.waitForSelector(`${save}:enabled`);
   await page.focus('[role=dialog] [aria-label=Posologie]');
   await withControl('a');
   await page.keyboard.type('2 le matin');

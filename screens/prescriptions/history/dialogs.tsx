@@ -3,6 +3,7 @@ import { useMutation } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageContext } from '#shared/documents/pages/context.ts';
+import { dayOf } from '#shared/documents/pages/values.ts';
 import {
   contentOf,
   renderMedicationsPrescription,
@@ -27,7 +28,7 @@ import { Dialog } from '../../ui/pages/dialog.tsx';
 import { SaveFailure } from '../../ui/pages/save-failure.tsx';
 import { CheckedLines } from '../lines/checked-lines.tsx';
 import { comparableBlocks, namedTwice, shownBlocks, withKnownIds } from '../lines/versions.ts';
-import { HeadFields, headGroups, useHeadDescriptions } from '../print/head-fields.tsx';
+import { expiresBeforeIssue, HeadFields, headGroups, useHeadDescriptions } from '../print/head-fields.tsx';
 import { PrescriptionPrintDialog } from '../print/print-dialog.tsx';
 
 type EditedPrescription = 'update-medications-list' | 'update-text' | 'update-analyses';
@@ -92,6 +93,10 @@ export function PrescriptionEditModal<
       if (warning) throw new ExplainedError(`${mergedNotice()} ${warning}`);
     },
   });
+  const before = headOf(record);
+  const hasNewDates = (['created_at', 'valid_until'] as const).some(
+    (field) => dayOf(values[field]) !== dayOf(before[field]),
+  );
   const { mutateAsync, error } = useMutation({
     mutationFn: () => save({ ...values, ...normalise(values) }),
     onSuccess: onClose,
@@ -100,7 +105,8 @@ export function PrescriptionEditModal<
     <Dialog size="form" title={title} onClose={onClose}>
       <Form
         submit={t('ui.save', 'Enregistrer')}
-        isComplete={isComplete(values)}
+        // One that was stored with such dates before can still be edited.
+        isComplete={isComplete(values) && !(hasNewDates && expiresBeforeIssue(values))}
         isChanged={values !== initial}
         onSubmit={() => mutateAsync()}
         onCancel={onClose}
