@@ -31,7 +31,7 @@ export function fuzzySearch<Item>(
   items: readonly Item[],
   textOf: (item: Item) => string,
   { kind, isSecondary = () => false }: Options<Item> = {},
-): (...asked: Parameters<FuzzySearch<Item>>) => Found<Item> & { sure: number } {
+): FuzzySearch<Item> {
   // Far fewer words than items differ, so the costly comparison runs once for each distinct word.
   const ids = new Map<string, number>();
   const wordIds = items.map((item) =>
