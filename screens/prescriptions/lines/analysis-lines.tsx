@@ -213,7 +213,7 @@ function NewAnalysisCombobox({
         </Combobox.Dropdown>
       </Combobox>
       {isLeft && hasText && (
-        <Text size="xs" c="var(--mantine-color-error)">
+        <Text size="xs" c="var(--mantine-color-error)" style={{ gridColumn: '1 / -1' }}>
           {problem ? t(problem.key, problem.french) : t('ui.notTaken', 'Choisissez dans la liste')}
         </Text>
       )}
