@@ -109,8 +109,13 @@ function isOlderClone(doctor: DoctorCode, { address, lastEntry }: ProvenComputer
 function keepState(doctor: DoctorCode, { address, lastEntry }: ProvenComputer): void {
   const [host, known] = [hostOf(address), getServerState(doctor)];
   // A database that can't be read at the moment says nothing about its age.
-  if (lastEntry && (host !== known?.host || lastEntry !== known.lastEntry))
+  if (!lastEntry || (host === known?.host && lastEntry === known.lastEntry)) return;
+  try {
     setServerState({ host, lastEntry }, doctor);
+  } catch (error) {
+    // On a full disk people must still reach their server.
+    console.error('[client] the server’s latest entry was not noted:', error);
+  }
 }
 
 const proofAnswer = z.object({

@@ -1,9 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { proofOfComputer, proofOfServer } from '#shared/server-proof.ts';
 import { dispatch } from '../app/dispatch.ts';
 import { DoctorCode } from '../core/data/doctor-code.ts';
@@ -12,6 +12,7 @@ import {
   getDoctorName,
   getDoctorServerIpAndPort,
   getServerComputer,
+  getServerState,
   setDoctorClientToken,
   setDoctorName,
   setDoctorServerIpAndPort,
@@ -20,6 +21,8 @@ import {
   setServerState,
   setUserDataFolder,
 } from '../core/data/installation.ts';
+import { onChange } from '../core/events.ts';
+import { provesToken } from '../network/discovery.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'vuzo-connection-'));
 const doctor = DoctorCode.from('90000001');
@@ -167,4 +170,22 @@ test.each([
   await dispatch('connect-doctor', { doctor, addresses: [found] }, caller);
   expect(await find()).toBe(true);
   await expect.poll(() => find(colleague)).toBe(true);
+});
+
+test('a workstation notes its server’s latest entry without a word, and goes on if its disk is full', async () => {
+  const first = await computer('server', '2026-03-03 10:15:00');
+  const later = await computer('server', '2026-03-03 10:16:00');
+  const last = await computer('server', '2026-03-03 10:17:00');
+  setDoctorClientToken('s3cret', doctor);
+  setServerComputer(null, doctor);
+  const find = (address: string) => provesToken(address, 's3cret', doctor);
+  expect(await find(first)).toBe(first);
+  const announced: string[] = [];
+  onTestFinished(onChange(({ kind }) => void announced.push(kind)));
+  expect(await find(later)).toBe(later);
+  expect(announced).toEqual([]);
+  expect(getServerState(doctor)?.lastEntry).toBe('2026-03-03 10:16:00');
+  // Nothing can be written in its place.
+  mkdirSync(join(folder, 'doctors', doctor, `serverState.json.${process.pid}.tmp`));
+  expect(await find(last)).toBe(last);
 });

@@ -64,15 +64,20 @@ export function readStored(file: string, name: string): unknown {
   }
 }
 
-/** Like `defineSetting`, but per doctor, in "doctors/CODE/file". */
-function defineDoctorFileSetting<Value>(file: string, name: string, schema: z.ZodType<Value>) {
+/** Like `defineSetting`, but per doctor, in "doctors/CODE/file". Nothing reads anew what no page shows. */
+function defineDoctorFileSetting<Value>(
+  file: string,
+  name: string,
+  schema: z.ZodType<Value>,
+  { isShown = true } = {},
+) {
   const read = (code: DoctorCode): Value | null => {
     const parsed = schema.safeParse(readStored(userDataFile('doctors', code, file), name));
     return parsed.success ? parsed.data : null;
   };
   const write = (value: Value, code: DoctorCode): void => {
     writeJson(userDataFile('doctors', code, file), { [name]: value });
-    announce('installation', null);
+    if (isShown) announce('installation', null);
   };
   return [read, write] as const;
 }
@@ -145,6 +150,7 @@ export const [getServerState, setServerState] = defineDoctorFileSetting(
   'serverState.json',
   'serverState',
   z.object({ host: z.string(), lastEntry: z.string() }).nullable(),
+  { isShown: false },
 );
 export const [getDoctorClientToken, setDoctorClientToken] = defineDoctorFileSetting(
   'clientToken.json',
