@@ -225,7 +225,8 @@ test('a house call leads to its kilometres once if the distance service fails, w
       db,
     ) => db.run`INSERT INTO patients (title, surname, name, matricule, birth_date, address, city, insurance) VALUES
       ('Madame', 'Reuter', 'Anne', 1990062012397, '1990-06-20', 'rue Neuve', 'Mersch', 'CNS'),
-      ('Madame', 'Schmit', 'Anne', 1990062012396, '1990-06-20', 'rue Neuve', 'Mersch', 'CNS')`,
+      ('Madame', 'Schmit', 'Anne', 1990062012396, '1990-06-20', 'rue Neuve', 'Mersch', 'CNS'),
+      ('Madame', 'Wagner', 'Anne', 1990062012395, '1990-06-20', 'rue Neuve', 'Mersch', 'CNS')`,
   );
   const beginVisit = async (patient: string) => {
     await open('/misc');
@@ -242,6 +243,12 @@ test('a house call leads to its kilometres once if the distance service fails, w
   await page.waitForSelector(`[role=alert] ::-p-text(${reason})`);
   await page.waitForSelector(`${kilometres}:focus`);
   await page.keyboard.type('\n\n');
+  await see('Espèces');
+  // One kilometre that is typed by hand is paid at once.
+  distances.next('refuse');
+  await beginVisit('wagner');
+  await see(reason);
+  await page.keyboard.type('1\n\n');
   await see('Espèces');
   await beginVisit('schmit');
   await page.waitForSelector(`${kilometres}[value="17"]`);

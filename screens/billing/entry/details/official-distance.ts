@@ -88,10 +88,15 @@ export function useOfficialDistanceLines(
       if (!isKilometreCode(line.code) || !isAnswered) return;
       return awaitsDistance(line) || line.number === billed ? wordsOf(lookup) : undefined;
     },
+    // Both are read when they are needed: a 1 that is typed over the 1 there doesn't render anything.
     /** Whether a line's kilometres may still come. */
-    isAsked: lines.some((line) => isFree(line) && !isWritten(line)) && (!isAnswered || !!billed),
+    get isAsked() {
+      return lines.some((line) => isFree(line) && !isWritten(line)) && (!isAnswered || !!billed);
+    },
     /** The first line for which the service was asked in vain, or -1. */
-    missing: isAnswered && isOfService ? lines.findIndex(isFree) : -1,
+    get missing() {
+      return isAnswered && isOfService ? lines.findIndex(isFree) : -1;
+    },
     /** Call it on every input: what the user types as a quantity stays. Once emptied, it is the official one again. */
     keepTyped(field: EventTarget): void {
       if (!(field instanceof HTMLInputElement) || field.dataset.field !== 'number') return;
