@@ -111,6 +111,19 @@ test('signing out stores a mail that stays open for its author, and what a silen
   await vi.waitFor(() => expect(returned.state.aside).toEqual([]));
   expect(returned.state.compose).toMatchObject({ subject: 'Deux', isChanged: true });
 
+  // One that is still being sent may have left once its author is back.
+  answers.length = 0;
+  const slow = new MailSession('mail:f:1');
+  slow.set({ compose: written('Quatre') });
+  void sendComposedMessage(slow, [source]);
+  const leaving = storeBeforeSignOut(slow);
+  await vi.advanceTimersByTimeAsync(5_000);
+  await leaving;
+  expect(new MailSession('mail:f:1').state).toMatchObject({
+    compose: null,
+    aside: [{ compose: { subject: 'Quatre' }, isSending: true, hasFailed: true }],
+  });
+
   // The window can't keep a file, and whoever comes next may see what nobody has typed a password for.
   const file = { kind: 'file' as const, name: 'a.pdf', file: new Blob(['a']) };
   for (const [key, attachments] of [

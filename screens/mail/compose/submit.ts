@@ -97,6 +97,8 @@ export async function storeBeforeSignOut(session: MailSession): Promise<void> {
     else putAside(session, compose);
   }
   await within(PATIENCE_MS, session.settled());
+  // Left open, one that is still being sent would look unsent to its author.
+  if (session.state.isBusy) leaveCompose(session);
   const { compose: open } = session.state;
   // The mailbox hasn't said where the draft is, so that sending this one would leave it behind.
   if (open && open.id === compose?.id && compose.isChanged && !open.isChanged && !open.draft)
