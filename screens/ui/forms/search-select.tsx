@@ -114,7 +114,8 @@ export function SearchSelect<Item>({
     if (name && document.activeElement === field.current) field.current?.select();
     // What was typed has become an item.
     if (name && onCreate) setUnmatched(null);
-  }, [name]);
+    // A namesake may follow.
+  }, [name, value && keyOf(value)]);
   useEffect(() => {
     if (!initialSearch) return;
     first.ask(initialSearch);
