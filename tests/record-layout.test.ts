@@ -3,8 +3,8 @@ import type { Page } from 'puppeteer-core';
 import { afterEach, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
 import { readJsonSetting } from '#backend/db/settings.ts';
-import { normalizePatientLayout } from '#shared/records/layout/layout.ts';
-import { classicTemplate, type LayoutTemplate, layoutTemplates } from '#shared/records/layout/templates.ts';
+import { type LayoutItem, normalizePatientLayout } from '#shared/records/layout/layout.ts';
+import { classicTemplate, layoutTemplates } from '#shared/records/layout/templates.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
 
@@ -95,11 +95,12 @@ test('the first record offers the templates, and its borders can be dragged', as
 
 test('on a small screen, the allergies and what is being typed stay in sight', async () => {
   application = await startApplication(addPractice);
-  const takeLayout = ({ layout }: LayoutTemplate) =>
+  const takeLayout = (columns = classicTemplate.layout.columns) =>
     inDatabase(
-      (db) => db.run`UPDATE settings SET value = ${JSON.stringify(layout)} WHERE key = 'patientLayoutConfig'`,
+      (db) =>
+        db.run`UPDATE settings SET value = ${JSON.stringify({ columns })} WHERE key = 'patientLayoutConfig'`,
     );
-  takeLayout(classicTemplate);
+  takeLayout();
   inDatabase((db) =>
     db.script(`
       INSERT INTO fixed_data (patient_id, fixed_data_type_id, text) VALUES
@@ -118,42 +119,55 @@ test('on a small screen, the allergies and what is being typed stay in sight', a
   await page.waitForSelector(allergies);
   const isSeen = (selector: string) =>
     page.$eval(selector, (element) => {
-      const { x, y, width, height } = element.getBoundingClientRect();
-      return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+      const { x, top, bottom, width } = element.getBoundingClientRect();
+      return [top + 2, bottom - 2].every((y) => {
+        // The handle of a border may lie over its last line.
+        const found = document.elementsFromPoint(x + width / 2, y).find((one) => !one.matches('[data-axis]'));
+        return !!found && element.contains(found);
+      });
     });
   await expect.poll(() => isSeen(allergies)).toBe(true);
 
   // Tab reaches nothing that lies behind them.
   const medicine = (line: number) => `input[aria-label="Médicament ${line}"]`;
-  await page.focus(medicine(1));
-  for (let line = 1; line <= 14; line++) {
-    expect([line, await isSeen(`${medicine(line)}:focus`), await isSeen(allergies)]).toEqual([
-      line,
-      true,
-      true,
-    ]);
-    await page.keyboard.press('Tab');
+  async function tabThroughMedicines(from: number, step: 1 | -1) {
+    await page.focus(medicine(from));
+    if (step < 0) await page.keyboard.down('Shift');
+    for (let line = from; line >= 1 && line <= 14; line += step) {
+      const seen = [await isSeen(`${medicine(line)}:focus`), await isSeen(allergies)];
+      expect([line, ...seen]).toEqual([line, true, true]);
+      await page.keyboard.press('Tab');
+    }
+    await page.keyboard.up('Shift');
   }
+  await tabThroughMedicines(1, 1);
 
-  // They make room for a text that is typed in their column.
+  // They stay where they are while somebody types in their column: a click would meet something else.
   await page.focus('textarea::-p-aria(Problèmes en cours)');
-  await page.$eval('[data-pinned]', (block) => block.parentElement!.scrollTo(0, 0));
-  await expect.poll(() => isSeen(allergies)).toBe(false);
-  await page.keyboard.press('F8');
-  await expect.poll(() => isSeen(allergies)).toBe(true);
+  await page.keyboard.type('\nAnémie', { delay: 100 });
+  expect(await isSeen(allergies)).toBe(true);
 
-  // A click that comes back from another window finds them still there, although the text gets the focus first.
-  const isClicked = await page.$eval('textarea::-p-aria(Problèmes en cours)', (text) => {
-    const pinned = document.querySelector('[data-pinned]')!;
-    const { x, y, width, height } = pinned.getBoundingClientRect();
-    (text as HTMLElement).focus();
-    return pinned.contains(document.elementFromPoint(x + width / 2, y + height / 2));
-  });
-  expect(isClicked).toBe(true);
+  // Above the medicines, they stay at the top of the column.
+  async function arrangeFixedData(change: (items: LayoutItem[]) => LayoutItem[]) {
+    takeLayout(
+      classicTemplate.layout.columns.map((column, at) =>
+        at === 2 ? { ...column, items: change(column.items) } : column,
+      ),
+    );
+    await page.reload({ waitUntil: 'networkidle0' });
+    await page.waitForSelector(allergies);
+  }
+  await arrangeFixedData(([problems, treatments, allergies, history]) => [
+    allergies!,
+    problems!,
+    treatments!,
+    history!,
+  ]);
+  await tabThroughMedicines(14, -1);
 
   // This layout gives fixed heights to the fields around the prescription.
   await page.setViewport({ width: 1366, height: 690 });
-  takeLayout(layoutTemplates[2]!);
+  takeLayout(layoutTemplates[2]!.layout.columns);
   await page.reload({ waitUntil: 'networkidle0' });
   await page.waitForSelector('[data-layout-column="2"] ol[aria-label=Historique] li');
   await page.keyboard.press('F8');
@@ -172,4 +186,12 @@ test('on a small screen, the allergies and what is being typed stay in sight', a
     'label::-p-text(Traitements chroniques)',
   ])
     expect([selector, await isSeen(selector)]).toEqual([selector, true]);
+
+  // Heights that were set on a large screen leave every allergy in sight.
+  inDatabase(
+    (db) => db.run`UPDATE fixed_data SET text = ${'Pénicilline\nLatex\nIode\nArachide\nAspirine'}
+      WHERE patient_id = 2 AND fixed_data_type_id = 3`,
+  );
+  await arrangeFixedData((items) => items.map((item) => ({ ...item, height: 260, unit: 'px' })));
+  expect(await isSeen(allergies)).toBe(true);
 });

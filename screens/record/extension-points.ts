@@ -138,7 +138,7 @@ export interface RecordBlock {
   label: Text;
   /** Consecutive items of this kind are drawn as one sheet. */
   isGrouped?: boolean;
-  /** Such an item stays in sight at the foot of its column while the column scrolls. */
+  /** Such an item stays in sight at the edge of its column while the column scrolls. */
   isPinned?(item: LayoutItem): boolean;
   /** An item that isn't shown takes no room. By default all are shown. */
   isShown?(item: LayoutItem, context: BlockContext): boolean;
