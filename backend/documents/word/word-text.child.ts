@@ -44,10 +44,12 @@ function toReadableDocx(docx: Buffer): Buffer {
     const text = writeWordCharacters(source)
       // Moved text also stands where it was.
       .replace(/(<\/?w:)moveFrom\b/g, '$1del')
-      .replace(/<w:sym\b[^>]*>/g, `<w:t>${UNKNOWN}</w:t>`)
+      .replace(/<w:sym\b[^>]*(\/>|><\/w:sym>)/g, `<w:t>${UNKNOWN}</w:t>`)
       // The package reads these only outside of tables and text boxes.
-      .replace(/<w:br\b[^>]*>/g, '<w:t>\n</w:t>')
-      .replace(/<w:tab\/>/g, '<w:t>\t</w:t>');
+      .replace(/<w:br\b[^>]*(\/>|><\/w:br>)/g, '<w:t>\n</w:t>')
+      .replace(/<w:tab\/>/g, '<w:t>\t</w:t>')
+      // It decodes each 4 KB by themselves, and would cut a longer character in two.
+      .replace(/[^\0-\x7f]/gu, (character) => `&#${character.codePointAt(0)};`);
     entries[name] = strToU8(text);
   }
   return Buffer.from(zipSync(entries, { level: 0 }));

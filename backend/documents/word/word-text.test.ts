@@ -64,8 +64,15 @@ test.each([
     '<w:p><w:moveFrom w:id="1"><w:r><w:t>2 cp</w:t></w:r></w:moveFrom></w:p><w:p><w:r><w:t>2 cp</w:t></w:r></w:p>',
     '2 cp',
   ],
+  ['<w:p><w:r><w:t>100</w:t><w:br></w:br><w:t>1 cp</w:t></w:r></w:p>', '100\n1 cp'],
 ])('the text of %s', async (body, text) => {
   expect(await read(docx(body))).toBe(text);
+});
+
+test('a long text keeps its accents', async () => {
+  // The first 4 KB or the second end within a letter.
+  const text = `${'é'.repeat(3000)}-${'é'.repeat(3000)}`;
+  expect(await read(docx(`<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`))).toBe(text);
 });
 
 test('a .doc file has hyphens of its own', async () => {
