@@ -3,6 +3,7 @@ import { writeWordCharacters } from './word-characters.ts';
 
 const inFont = (font: string, text: string, more = '') =>
   `<w:r><w:rPr><w:rFonts w:ascii="${font}"/>${more}</w:rPr><w:t>${text}</w:t></w:r>`;
+const mark = (type: string) => `<w:fldChar w:fldCharType="${type}"/>`;
 const field = (data: string) =>
   `<w:r><w:fldChar w:fldCharType="begin"><w:ffData>${data}</w:ffData></w:fldChar></w:r>`;
 const tick = (values: string) => field(`<w:checkBox><w:sizeAuto/>${values}</w:checkBox>`);
@@ -27,6 +28,15 @@ test.each([
     ),
     'soir',
   ],
+  // A condition compares what another field gave: its own result follows.
+  [
+    `${mark('begin')}<w:instrText> IF </w:instrText>
+${mark('begin')}<w:instrText> MERGEFIELD Sexe </w:instrText>${mark('separate')}<w:t>F</w:t>${mark('end')}
+<w:instrText> = "F" "née" "né" </w:instrText>${mark('separate')}<w:t>née</w:t>${mark('end')}<w:t> le 3</w:t>`,
+    ' IF  MERGEFIELD Sexe  = "F" "née" "né" née le 3',
+  ],
+  // A field without an end keeps nothing back.
+  [`${mark('begin')}<w:instrText/><w:t>5 mg</w:t>`, '5 mg'],
 ])('%s', (xml, text) => {
-  expect(writeWordCharacters(xml).replace(/<[^>]*>/g, '')).toBe(text);
+  expect(writeWordCharacters(xml).replace(/<[^>]*>|\n/g, '')).toBe(text);
 });

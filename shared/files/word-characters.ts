@@ -7,9 +7,19 @@ import { escapeHtml } from '../documents/html.ts';
  */
 export function writeWordCharacters(xml: string): string {
   let font: string | undefined;
+  // One for each open field: whether its code is being read. A field within, such as a condition's, has a text there.
+  const codes: boolean[] = [];
+  const isWhole = xml.split('fldCharType="begin"').length === xml.split('fldCharType="end"').length;
   return writeFormFields(xml).replace(MARKUP, (markup, prefix, name, attributes, text) => {
     const attribute = (key: string) => new RegExp(`\\b${key}=["']([^"']*)`).exec(attributes)?.[1];
     const write = (written: string) => `<${prefix}t xml:space="preserve">${written}</${prefix}t>`;
+    if (name === 'fldChar') {
+      const type = attribute('fldCharType');
+      if (type !== 'begin') codes.pop();
+      if (type !== 'end') codes.push(false);
+    }
+    if (name === 'instrText' && codes.length) codes[codes.length - 1] = true;
+    if (/^(t|sym|noBreakHyphen)$/.test(name) && isWhole && codes.includes(true)) return '';
     if (name === 'noBreakHyphen') return write('\u2011');
     if (name === 'cr') return `<${prefix}br/>`;
     if (name === 'ptab') return `<${prefix}tab/>`;
@@ -35,7 +45,7 @@ export function writeWordCharacters(xml: string): string {
 }
 
 const MARKUP =
-  /<((?:\w+:)?)(r|rPrChange|rFonts|t|sym|noBreakHyphen|cr|ptab)(?=[\s/>])([^<>]*)>(?:([^<]*)<\/\1\2>)?/g;
+  /<((?:\w+:)?)(r|rPrChange|rFonts|fldChar|instrText|t|sym|noBreakHyphen|cr|ptab)(?=[\s/>])([^<>]*)>(?:([^<]*)<\/\1\2>)?/g;
 
 /** A tick box and a list of an older form have no text of their own. */
 const writeFormFields = (xml: string) =>
