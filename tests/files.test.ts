@@ -69,7 +69,8 @@ Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/office
 <tc><p><r><t>1</t><noBreakHyphen/><t>2</t><br type="page"/><t>5 jours</t></r></p></tc></tr></tbl>
 <p><hyperlink><ins><r><rPr><dstrike/><u val="single"/></rPr><t>Aspirine</t></r></ins></hyperlink><r><pict><group><shape><textbox>
 <txbxContent><p><r><t>Allergie</t></r></p></txbxContent></textbox></shape></group></pict></r></p>
-</body></document></pkg:xmlData></pkg:part></pkg:package>`;
+<p><r><pict><shape style="position:absolute;width:90pt;height:30pt"><textbox><txbxContent><p><r><t>Pénicilline</t></r></p>
+</txbxContent></textbox></shape></pict></r><r><t>À jeun</t></r></p></body></document></pkg:xmlData></pkg:part></pkg:package>`;
 
 test('a dropped letter is shown, printed whole, described and deleted', async () => {
   await page.keyboard.type('thill');
@@ -194,7 +195,21 @@ test('each file is shown or explained, and none of them runs', async () => {
   // biome-ignore lint/performance/useDomNodeTextContent: a line break must part two numbers
   const lines = await frame!.$eval('section.docx', (sheet) => sheet.innerText.split(/\s*\n\s*/));
   expect(await page.$$(`${PREVIEW} [role=alert]`)).toEqual([]);
-  expect(lines).toEqual(['Concerne : Mme Weber', 'Morphine', '1‑2', '5 jours', 'Aspirine', 'Allergie']);
+  expect(lines).toEqual([
+    'Concerne : Mme Weber',
+    'Morphine',
+    '1‑2',
+    '5 jours',
+    'Aspirine',
+    'Allergie',
+    'Pénicilline',
+    'À jeun',
+  ]);
+  // A text box and the text that flows around it in Word don't cover each other.
+  const [box, beside] = await frame!.$$eval('p:has(svg) span:not(:has(*))', (words) =>
+    words.map((word) => word.getBoundingClientRect().toJSON()),
+  );
+  expect(box.bottom).toBeLessThanOrEqual(beside.top + 3);
   expect(await frame!.$eval('a span', (word) => getComputedStyle(word).textDecorationLine)).toBe(
     'line-through',
   );

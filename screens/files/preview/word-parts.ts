@@ -52,6 +52,9 @@ function makeDrawable(part: Document): void {
   for (const textBox of find(part, 'txbxContent').reverse())
     if (!isDrawn(textBox)) textBox.closest('p')?.after(...textBox.children);
   keepBreaks(part);
+  // The renderer raises these by itself, and counts a raised one twice.
+  for (const note of find(part, 'footnoteReference', 'endnoteReference'))
+    for (const raised of note.parentElement!.querySelectorAll('vertAlign')) raised.remove();
   for (const properties of find(part, 'rPr')) keepStrike(properties);
   for (const fonts of find(part, 'rFonts')) dropSymbolFont(fonts);
 }

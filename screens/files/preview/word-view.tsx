@@ -12,6 +12,7 @@ import classes from './preview.module.css';
 import { PreviewButton, ViewerActions } from './preview-frame.tsx';
 import type { ViewerProps } from './viewer.ts';
 import { toDrawableDocx } from './word-parts.ts';
+import { uncoverText } from './word-text-boxes.ts';
 
 const MARGIN = 16;
 
@@ -95,6 +96,7 @@ async function draw(blob: Blob, pages: HTMLElement, styles: HTMLElement): Promis
   const original = signature === ZIP_SIGNATURE ? blob : flatWordXmlToDocx(await blob.text());
   const { docx, texts, hasMore } = await toDrawableDocx(original);
   await renderAsync(docx, pages, styles, { inWrapper: false, useBase64URL: true, renderAltChunks: false });
+  uncoverText(pages);
   return !hasMore && areDrawn(texts, pages);
 }
 
