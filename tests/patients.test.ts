@@ -44,6 +44,8 @@ beforeAll(async () => {
 });
 afterAll(() => application.stop());
 
+const toldOption = (field: Element) => field.getAttribute('aria-activedescendant');
+
 /** What a secretary does without letting go of the keyboard. */
 const byKeyboard = (page: Page) => ({
   press: async (...keys: Parameters<Page['keyboard']['press']>[0][]) => {
@@ -72,6 +74,10 @@ test('patients are found, made, corrected, related, removed, brought back and jo
   for (const text of ['mull', 'jean MÜL', '1985 07 14', '621 123']) {
     await search(text);
     await sees('1985 07 14 12341');
+    // A screen reader says whom Enter opens.
+    await page.waitForSelector(
+      `[role=option][id="${await page.$eval(':focus', toldOption)}"] ::-p-text(12341)`,
+    );
     await press('Escape');
     await page.waitForSelector('[role=dialog]', { hidden: true });
   }

@@ -1,4 +1,4 @@
-import { ActionIcon, Anchor, CloseButton, Combobox, Menu, useCombobox } from '@mantine/core';
+import { ActionIcon, Anchor, CloseButton, Combobox, Menu } from '@mantine/core';
 import { IconCheck } from '@tabler/icons-react';
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next';
 import type { Found } from '#shared/fuzzy-search.ts';
 import type { MedicationBlock } from '#shared/records/chronic-lists.ts';
 import type { DrugEntry } from '#shared/reference/entries.ts';
+import { useSpokenCombobox } from '../../ui/lists/spoken-combobox.ts';
 import { VidalMonographModal } from '../check/monograph-dialog.tsx';
 import type { EditedBlock } from '../composer/store.ts';
 import classes from './lines.module.css';
@@ -54,7 +55,10 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
       .filter((drug) => !isTypedName(drug))
       .map(productOf);
   const isOpen = options.length > 0;
-  const list = useCombobox({ opened: isOpen, onOpenedChange: (opened) => opened || setSearching(false) });
+  const list = useSpokenCombobox({
+    opened: isOpen,
+    onOpenedChange: (opened) => opened || setSearching(false),
+  });
   useEffect(() => {
     if (isOpen && isSure) list.selectFirstOption();
     else list.resetSelectedOption();

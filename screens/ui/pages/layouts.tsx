@@ -1,4 +1,4 @@
-import { VisuallyHidden } from '@mantine/core';
+import { Box, VisuallyHidden } from '@mantine/core';
 import { type ComponentProps, type ReactNode, type Ref, useState } from 'react';
 import classes from './layouts.module.css';
 import { MainActionSlot } from './main-action.tsx';
@@ -62,10 +62,11 @@ export function WorkspacePage({
     <div className={classes.workspace} data-layout="workspace">
       {banner}
       {isCompact ? (
-        <div className={classes.compact}>
+        // A screen reader says the name whenever the focus comes from elsewhere.
+        <Box className={classes.compact} role="group" aria-label={page.title}>
           <VisuallyHidden component="h1">{page.title}</VisuallyHidden>
           {page.children}
-        </div>
+        </Box>
       ) : (
         <Frame layout="workspace" {...page} />
       )}
