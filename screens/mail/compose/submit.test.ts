@@ -20,7 +20,9 @@ vi.mock('../../data/notifications.ts', () => ({
 }));
 const { MailSession } = await import('../mailbox/session.ts');
 const { newCompose } = await import('./compose.ts');
-const { leaveCompose, sendComposedMessage, storeBeforeSignOut, takeUp } = await import('./submit.ts');
+const { closeIfGone, leaveCompose, sendComposedMessage, storeBeforeSignOut, takeUp } = await import(
+  './submit.ts'
+);
 
 const source = { key: '90000034:1', doctor: '90000034', account: { email: 'me@x.lu' } } as MailSource;
 const written = (subject: string) => ({ ...newCompose(source), to: 'anna@x.lu', subject, isChanged: true });
@@ -138,5 +140,23 @@ test('signing out stores a mail that stays open for its author, and what a silen
     answers[0]!.done({ ref });
     await stored;
     expect(closing.state).toMatchObject({ compose: null, aside: [] });
+  }
+});
+
+test('a draft that its author has sent at another computer is closed once he is back, unless he goes on with it', async () => {
+  const ref = { accountId: 1, folder: 'Drafts', id: '9' };
+  const stored = { ...written('Un'), isChanged: false, draft: { doctor: source.doctor, ref } };
+  for (const [flags, typed, open] of [
+    [{ 9: { deleted: false } }, {}, 'Un'],
+    [{}, {}, undefined],
+    [{}, { subject: 'Deux' }, 'Deux'],
+  ] as const) {
+    vi.mocked(makeRequest).mockResolvedValueOnce({ flags } as never);
+    const session = new MailSession('mail:g:1');
+    session.set({ compose: stored });
+    const looked = closeIfGone(session);
+    if ('subject' in typed) session.set({ compose: { ...stored, ...typed, isChanged: true } });
+    await looked;
+    expect(session.state.compose?.subject).toBe(open);
   }
 });

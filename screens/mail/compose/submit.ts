@@ -105,6 +105,18 @@ export async function storeBeforeSignOut(session: MailSession): Promise<void> {
     session.set({ compose: null });
 }
 
+/** Closes a draft that its author has sent, or gone on with, at another computer: here it would look unsent. */
+export async function closeIfGone(session: MailSession): Promise<void> {
+  const { compose } = session.state;
+  if (!compose?.draft || compose.isChanged) return;
+  const { doctor, ref } = compose.draft;
+  const place = { accountId: ref.accountId, folder: ref.folder, ids: [ref.id] };
+  const { flags } = await makeRequest('mail-list-flags', place, doctor);
+  const { compose: open, isBusy } = session.state;
+  const isThere = flags[ref.id]?.deleted === false;
+  if (!isThere && open === compose && !isBusy) session.set({ compose: null });
+}
+
 /** Makes room for another message. What was typed becomes a draft, and what is being sent leaves behind the page. */
 export function leaveCompose(session: MailSession): void {
   const { compose, isBusy, aside } = session.state;

@@ -5,7 +5,7 @@ import { makeRequest } from '../../data/operations.ts';
 import { useInstallation } from '../../shell/context.ts';
 import { askBeforeClose, askBeforeFilesAreLost } from '../../ui/pages/unsaved.ts';
 import { type Compose, filesIn } from '../compose/compose.ts';
-import { storeAside } from '../compose/submit.ts';
+import { closeIfGone, storeAside } from '../compose/submit.ts';
 import { type ListSpec, MessageListStore, type MessageRow } from './list-store.ts';
 
 export const ALL_BOXES = 'all';
@@ -80,12 +80,14 @@ export class MailSession extends Observable<SessionState> {
     );
   }
 
-  /** Its author is here: what a reload has interrupted is stored. */
+  /** Its author is here: what a reload has interrupted is stored, and what he has finished elsewhere is closed. */
   resume(person: string | null): void {
     const isFirst = this.person === undefined;
     this.person = person;
     if (!isFirst) return;
     for (const { compose, isSending } of this.state.aside) if (!isSending) storeAside(this, compose.id);
+    // An unreachable mailbox can't tell, and the message stays open.
+    closeIfGone(this).catch(console.error);
   }
 
   /** Whoever hasn't typed his password finds it open. */
