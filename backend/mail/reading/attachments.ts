@@ -1,4 +1,5 @@
 import {
+  extensionOfBytes,
   extensionOfName,
   isKnownExtension,
   mediaTypeOf,
@@ -57,8 +58,8 @@ const contentChecks = new Map<string, Check>([
   ...words('xlsx pptx').map((extension) => [extension, isNewerOffice] as const),
   ...words('zip odt ods odp').map((extension) => [extension, startsWith(ZIP)] as const),
   ...words('xls ppt').map((extension) => [extension, startsWith(COMPOUND)] as const),
-  // Many programs save rich text as ".doc".
-  ['doc', startsWith(/^(d0cf11e0|7b5c727466)/)],
+  // Many programs save rich text or newer documents as ".doc".
+  ['doc', startsWith(/^(d0cf11e0|7b5c727466|504b0304)/)],
   ['rtf', startsWith(/^7b5c727466/)],
 ]);
 
@@ -112,10 +113,9 @@ export function classifyAttachment(name: string, bytes: Buffer): AttachmentVerdi
   const { kind, previewType } = judgeName(name);
   const head = bytes.toString('hex', 0, 16);
   if (kind === 'blocked' || PROGRAM.test(head)) return { kind: 'blocked', ...opaque };
-  if (previewType) {
-    const mime = previewMime[previewType](head, bytes);
-    return mime ? { kind, previewType, mime } : { kind: 'blocked', ...opaque };
-  }
-  const isDisguised = contentChecks.get(extensionOfName(name))?.(head, bytes) === false;
-  return { kind: isDisguised ? 'blocked' : 'save', ...opaque };
+  const mime = previewType && previewMime[previewType](head, bytes);
+  if (mime) return { kind, previewType, mime };
+  const isAsNamed = !previewType && contentChecks.get(extensionOfName(name))?.(head, bytes) !== false;
+  // Programs also send a PDF as a picture, or the reverse. That harms nobody.
+  return { kind: isAsNamed || extensionOfBytes(bytes) ? 'save' : 'blocked', ...opaque };
 }

@@ -122,6 +122,8 @@ test.each([
   ['script.js. ', 'text', 'blocked'],
   [`bilan.pdf${' '.repeat(200)}.bat`, '%PDF-', 'blocked'],
   ['photo.jpg', '\0\0\0 ftypheic', 'preview'],
+  ['scan.jpg', '%PDF-1.4', 'save'],
+  ['lettre.doc', 'PK\x03\x04', 'save'],
   ['lettre.docx', `${compound}${encrypted}`, 'preview'],
   ['liste.xlsx', `${compound}${encrypted}`, 'save'],
   ['installer.docx', compound, 'blocked'],
