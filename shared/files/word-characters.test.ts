@@ -40,3 +40,8 @@ ${mark('begin')}<w:instrText> MERGEFIELD Sexe </w:instrText>${mark('separate')}<
 ])('%s', (xml, text) => {
   expect(writeWordCharacters(xml).replace(/<[^>]*>|\n/g, '')).toBe(text);
 });
+
+test('a file of form fields that never end holds nobody up', () => {
+  const xml = '<w:ffData>'.repeat(500_000);
+  expect(writeWordCharacters(xml) === xml).toBe(true);
+});

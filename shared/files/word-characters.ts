@@ -47,9 +47,12 @@ export function writeWordCharacters(xml: string): string {
 const MARKUP =
   /<((?:\w+:)?)(r|rPrChange|rFonts|fldChar|instrText|t|sym|noBreakHyphen|cr|ptab)(?=[\s/>])([^<>]*)>(?:([^<]*)<\/\1\2>)?/g;
 
+/** One form field. The look-ahead keeps a crafted file from having each beginning tried up to the file's end. */
+const FORM_FIELD = /<((?:\w+:)?)ffData>((?:(?!<\1ffData>).)*?)<\/\1ffData>\s*<\/\1fldChar>/gs;
+
 /** A tick box and a list of an older form have no text of their own. */
 const writeFormFields = (xml: string) =>
-  xml.replace(/<((?:\w+:)?)ffData>(.*?)<\/\1ffData>\s*<\/\1fldChar>/gs, (markup, prefix, field) => {
+  xml.replace(FORM_FIELD, (markup, prefix, field) => {
     const values = (name: string): string[] =>
       [...field.matchAll(new RegExp(`<${prefix}${name}(?: ${prefix}val="([^"]*)")?`, 'g'))].map(
         ([, value]) => value ?? '1',
