@@ -46,6 +46,14 @@ test.each([
     false,
     'Dose : 10\n5 jours\nHb 12',
   ],
+  [
+    'Ordonnance du docteur Weber. Amoxicilline105 jours',
+    'Ordonnance du docteur Weber. <table><tr><td>Amoxicilline</td><td>10</td><td>5 jours</td></tr></table>',
+    false,
+    'Ordonnance du docteur Weber.\nAmoxicilline 10 5 jours',
+  ],
+  // Programs name the pictures of a signature.
+  ['Labo, le 3', '<p>Labo, le 3</p><img alt="image 12">', false, 'Labo, le 3'],
   ['Amoxicilline 1 g', '<br>\u200c\u034f&nbsp;', true, 'Amoxicilline 1 g'],
 ])(
   'of the forms %j and %j, the plain one is shown: %s, and %j is quoted',

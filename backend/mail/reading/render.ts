@@ -61,11 +61,12 @@ export function renderSegments(segments: Segment[]): RenderedContent {
     const html = (segment.html ?? []).map((part) =>
       part.html ? htmlWithoutPictures(part) : htmlOf(plainText(part)),
     );
-    const safe = describePictures(html.map((one) => sanitize(one, rules)).join('<br />'));
+    const written = html.map((one) => sanitize(one, rules)).join('<br />');
+    const safe = describePictures(written);
     const shown = textOf(safe);
     const plain = (segment.text ?? []).map(plainText).join('\n\n');
-    // The plain form may only say that the mail program can't show the message.
-    const text = isBlank(shown) || hasMostWords(plain, shown) ? plain : shown;
+    // The plain form may only say that the mail program can't show the message, or leave out a table with doses.
+    const text = isBlank(shown) || saysTheSame(plain, textOf(written)) ? plain : shown;
     const { count, depth } = measure(safe);
     if (isBlank(shown) || depth > MOST_DEPTH || elements + count > MOST_ELEMENTS)
       return { body: plainBody(text, link), css: '', text };
@@ -151,11 +152,16 @@ const textOf = (safe: string) =>
 /** Newsletters fill up their first line with characters that nobody sees. */
 const isBlank = (text: string) => !/[^\s\p{Cf}\p{Mn}]/u.test(text);
 
-function hasMostWords(plain: string, shown: string): boolean {
-  const wordsOf = (text: string) => new Set(text.toLowerCase().match(/[\p{L}\p{N}]+/gu));
-  const known = wordsOf(plain);
-  const wanted = [...wordsOf(shown)];
-  return wanted.filter((word) => known.has(word)).length > wanted.length / 2;
+/** Whether the plain form has most of the words, and all figures in their order: "10" and "5 jours" may read "105 jours". */
+function saysTheSame(plain: string, shown: string): boolean {
+  const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+  const isFigure = (word: string) => /^\p{N}+$/u.test(word);
+  const figures = wordsOf(shown).filter(isFigure);
+  let found = 0;
+  for (const word of wordsOf(plain)) if (word === figures[found]) found++;
+  const known = new Set(wordsOf(plain));
+  const wanted = [...new Set(wordsOf(shown))];
+  return found === figures.length && wanted.filter((word) => known.has(word)).length > wanted.length / 2;
 }
 
 /** Keeps the plain rules of the style sheets, confined to the message's own block. */
