@@ -2,7 +2,6 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { areColleagues, practiceOf } from '../core/data/demo-practice.ts';
 import type { DoctorCode } from '../core/data/doctor-code.ts';
 import {
-  getServerComputer,
   heldDoctors,
   isDoctorArchived,
   knownDoctors,
@@ -11,7 +10,7 @@ import {
 import type { Call, Caller, OfPractice } from '../core/operation.ts';
 import { Refusal } from '../core/refusal.ts';
 import { doctorOperations } from '../doctors/operations.ts';
-import { doctorsOnHostOf } from '../network/discovery.ts';
+import { haveOneServer } from '../network/discovery.ts';
 import { isServerAway } from '../network/practice-client.ts';
 
 /** Calls an operation at every doctor of the practice in parallel, each with the caller's password there. */
@@ -71,12 +70,8 @@ async function findRemoved(
   failed: OfPractice<unknown>['failed'],
   ask: Call['ask'],
 ): Promise<DoctorCode[]> {
-  const computer = getServerComputer(own);
-  // The server may have another address by now, which only those whom it serves have followed.
-  const isBeside = (doctor: DoctorCode) =>
-    doctorsOnHostOf(own).includes(doctor) || (!!computer && getServerComputer(doctor) === computer);
   const silent = failed.flatMap(({ doctor, code }) =>
-    code === 'server_unreachable' && isBeside(doctor) ? doctor : [],
+    code === 'server_unreachable' && haveOneServer(own, doctor) ? doctor : [],
   );
   if (!silent.length || silent.includes(own)) return [];
   const present = await ask(doctorOperations['get-doctors'], {}, own).catch(() => null);

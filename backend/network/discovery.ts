@@ -54,6 +54,18 @@ export function doctorsOnHostOf(doctor: DoctorCode): DoctorCode[] {
   return knownDoctors().filter((each) => hostOf(addressOfDoctor(each)) === host);
 }
 
+/**
+ * Whether two doctors' data are, or were, on one computer. Whom it no longer serves hasn't followed it to a new address, so
+ * its id counts too. A clone has the same id, and another host.
+ */
+export function haveOneServer(doctor: DoctorCode, other: DoctorCode): boolean {
+  if (doctorsOnHostOf(doctor).includes(other)) return true;
+  const computer = getServerComputer(doctor);
+  if (!computer || getServerComputer(other) !== computer) return false;
+  const [state, otherState] = [getServerState(doctor), getServerState(other)];
+  return !state || !otherState || state.host === otherState.host;
+}
+
 /** Returns the doctor that is served at an address, or null if no practice server answers. */
 export async function doctorAt(address: string): Promise<ServedDoctor | null> {
   const answer = nameAnswer.safeParse(await get(`http://${address}/api/doctor/name`));
@@ -111,10 +123,20 @@ function keepState(doctor: DoctorCode, { address, lastEntry }: ProvenComputer): 
   // A database that can't be read at the moment says nothing about its age.
   if (!lastEntry || (host === known?.host && lastEntry === known.lastEntry)) return;
   try {
+    if (known && host !== known.host) moveColleagues(doctor, known.host, host);
     setServerState({ host, lastEntry }, doctor);
   } catch (error) {
     // On a full disk people must still reach their server.
     console.error('[client] the server’s latest entry was not noted:', error);
+  }
+}
+
+/** The server has another address now, also for those whom it no longer serves. */
+function moveColleagues(doctor: DoctorCode, from: string, host: string): void {
+  for (const colleague of knownDoctors()) {
+    const state = getServerState(colleague);
+    if (state?.host === from && getServerComputer(colleague) === getServerComputer(doctor))
+      setServerState({ ...state, host }, colleague);
   }
 }
 

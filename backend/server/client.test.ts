@@ -20,6 +20,7 @@ import {
   setDoctorServerIpAndPort,
   setIsClient,
   setServerComputer,
+  setServerState,
   setStoredUserPassword,
   setUserDataFolder,
 } from '../core/data/installation.ts';
@@ -198,8 +199,14 @@ test('a search and a record go on without a colleague whose computer sleeps, unl
   await once(sleeping, 'listening');
   setDoctorServerIpAndPort(`127.0.0.8:${(sleeping.address() as AddressInfo).port}`, colleague);
   setDoctorClientToken('s3cret', colleague);
-  // A server beside the own one, which doesn't know him: he isn't removed only because he is slow.
-  for (const each of [doctor, colleague]) setServerComputer('one-computer', each);
+  // His computer and the server, which doesn't know him, are clones: he isn't removed only because he is silent.
+  for (const [each, host] of [
+    [doctor, '127.0.0.1'],
+    [colleague, '127.0.0.8'],
+  ] as const) {
+    setServerComputer('clone', each);
+    setServerState({ host, lastEntry: '2026-03-03 10:15:00' }, each);
+  }
   onTestFinished(() => setDoctorClientToken('', colleague));
   const settled: string[] = [];
   const ask = async (name: string, operation: string, input: object) => {
@@ -225,7 +232,6 @@ test('a search and a record go on without a colleague whose computer sleeps, unl
     ]),
   });
   expect(settled).toEqual(['person', 'record']);
-  setServerComputer('another', colleague);
   sleeping.close().closeAllConnections();
   expect(await program).toMatchObject(withoutHim);
   await slow;
