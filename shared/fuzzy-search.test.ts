@@ -36,6 +36,11 @@ test.each([
   expect(isSure ? items[0] : null).toBe(product);
 });
 
+test('a product that is only a typing error away isn’t meant beside one that begins as typed', () => {
+  const search = fuzzySearch(['Olmésartan 20 mg', 'Oméprazole 20 mg'], String, { kind: 'product' });
+  expect(['olme 20', 'omle 20'].map((typed) => search(typed, 0).sure)).toEqual([1, 2]);
+});
+
 test('an analysis is meant by its code or by any of its words, and no other number is like it', () => {
   const search = fuzzySearch(['120 Anticorps anti-HBs', '1201 Anticorps anti-HBc'], String, {
     kind: 'analysis',

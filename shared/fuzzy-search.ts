@@ -5,7 +5,7 @@ export interface Found<Item> {
   items: Item[];
   /** The first one is surely what was typed, so that Enter may take it. */
   isSure: boolean;
-  /** How many of the first ones are surely what was typed. */
+  /** How many of the first ones are surely what was typed, those with a typing error only if none is without. */
   sure: number;
 }
 
@@ -41,11 +41,14 @@ export function fuzzySearch<Item>(
   const plain = vocabulary.map(withoutHyphen);
   const isNumber = vocabulary.map(startsWithDigit);
 
-  /** Whether the typed words, of which `likenesses` tells how each is like the vocabulary, surely name these words. */
-  function isMeant(typed: readonly string[], likenesses: readonly number[][], words: readonly number[]) {
+  /**
+   * How many typing errors are in the typed words, of which `likenesses` tells how each is like the vocabulary, if they
+   * surely name these words.
+   */
+  function errorsIn(typed: readonly string[], likenesses: readonly number[][], words: readonly number[]) {
     const numbers = words.filter((id) => isNumber[id]);
     let [numbersBefore, errors] = [0, 0];
-    return typed.every((word, index) => {
+    const isMeant = typed.every((word, index) => {
       const ofWord = likenesses[index]!;
       if (startsWithDigit(word)) {
         const number = numbersBefore++;
@@ -64,6 +67,7 @@ export function fuzzySearch<Item>(
       if (best >= BEGINS) return true;
       return kind === 'product' && candidates.some((id) => ofWord[id] === ONE_ERROR) && errors++ === 0;
     });
+    return isMeant ? errors : null;
   }
 
   return (query, threshold, limit = 30) => {
@@ -71,7 +75,7 @@ export function fuzzySearch<Item>(
     const likenesses = typed.map((word, index) =>
       plain.map((other) => likeness(word, other, index === typed.length - 1)),
     );
-    const best: { rank: number; index: number }[] = [];
+    const best: { rank: number; index: number; errors: number | null }[] = [];
     if (typed.length)
       wordIds.forEach((words, index) => {
         const score = scoreOf(likenesses, words);
@@ -79,13 +83,16 @@ export function fuzzySearch<Item>(
         const last = best[limit - 1]?.rank ?? 0;
         // One letter begins a word of nearly every item, and the list is soon full of better ones.
         if (score + 2 <= last) return;
-        const sureness = kind && isMeant(typed, likenesses, words) ? (isSecondary(items[index]!) ? 1 : 2) : 0;
+        const errors = kind ? errorsIn(typed, likenesses, words) : null;
+        const sureness = errors === null ? 0 : isSecondary(items[index]!) ? 1 : 2;
         const rank = sureness + score;
         if (rank <= last) return;
-        best.splice(best.findLastIndex((other) => other.rank >= rank) + 1, 0, { rank, index });
+        best.splice(best.findLastIndex((other) => other.rank >= rank) + 1, 0, { rank, index, errors });
         best.length = Math.min(best.length, limit);
       });
-    const sure = best.filter(({ rank }) => rank > 1).length;
+    const errors = best[0]?.errors ?? null;
+    const others = best.findIndex((other) => other.errors !== errors);
+    const sure = errors === null ? 0 : others < 0 ? best.length : others;
     return { items: best.map(({ index }) => items[index]!), isSure: sure > 0, sure };
   };
 }
