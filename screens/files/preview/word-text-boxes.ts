@@ -5,33 +5,40 @@ const TEXT_BOX = 'svg:has(foreignObject)';
  * draws one over the other, and neither can be read.
  */
 export function uncoverText(pages: HTMLElement): void {
-  const boxes = [...pages.querySelectorAll<SVGSVGElement>(TEXT_BOX)];
-  if (!boxes.length) return;
-  const lines = linesOf(pages, (text) => !text.parentElement!.closest(TEXT_BOX));
-  const covering = boxes.flatMap((box) => {
-    const own = linesOf(box);
+  if (!pages.querySelector(TEXT_BOX)) return;
+  const lines = linesOf(pages);
+  const covering = [...pages.querySelectorAll<SVGSVGElement>(TEXT_BOX)].flatMap((box) => {
+    const own = lines.filter((line) => line.box === box);
+    const isCovering = own.some((one) => lines.some((other) => other.box !== box && overlap(one, other)));
     const height = Math.max(...own.map(({ bottom }) => bottom)) - box.getBoundingClientRect().top;
-    return own.some((one) => lines.some((other) => overlap(one, other))) ? [{ box, height }] : [];
+    return isCovering ? [{ box, height }] : [];
   });
-  for (const { box, height } of covering)
+  for (const { box, height } of covering) {
     Object.assign(box.style, { position: 'static', display: 'block', marginTop: '0', height: `${height}px` });
+    if (box.closest('td')) box.style.marginLeft = '0';
+  }
 }
 
-function linesOf(within: Element, isMeant = (_text: Node) => true): DOMRect[] {
-  const { ownerDocument } = within;
-  const range = ownerDocument.createRange();
-  const nodes = ownerDocument.createTreeWalker(within, NodeFilter.SHOW_TEXT);
-  const lines: DOMRect[] = [];
+interface Line extends Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'> {
+  box: Element | null;
+}
+
+function linesOf(pages: HTMLElement): Line[] {
+  const range = pages.ownerDocument.createRange();
+  const nodes = pages.ownerDocument.createTreeWalker(pages, NodeFilter.SHOW_TEXT);
+  const lines: Line[] = [];
   while (nodes.nextNode()) {
     const text = nodes.currentNode;
-    if (!text.textContent!.trim() || !isMeant(text)) continue;
+    if (!text.textContent!.trim()) continue;
+    const box = text.parentElement!.closest(TEXT_BOX);
     range.selectNodeContents(text);
-    lines.push(...range.getClientRects());
+    for (const { left, top, right, bottom } of range.getClientRects())
+      lines.push({ box, left, top, right, bottom });
   }
   return lines;
 }
 
 /** By more than the edges of two neighbouring lines. */
-const overlap = (one: DOMRect, other: DOMRect): boolean =>
+const overlap = (one: Line, other: Line): boolean =>
   Math.min(one.right, other.right) - Math.max(one.left, other.left) > 3 &&
   Math.min(one.bottom, other.bottom) - Math.max(one.top, other.top) > 3;
