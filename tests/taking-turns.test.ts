@@ -89,7 +89,8 @@ test('a mail that is begun on the practice’s pages waits for its author, whoev
   await page.waitForSelector('nav a[href="/leave"]');
   for (let times = 0; times < 3; times++) await page.goBack();
   await page.waitForNetworkIdle();
-  expect(await page.$('nav a[href="/leave"]')).not.toBeNull();
+  // On a busy computer, the page may still be drawing.
+  await page.waitForSelector('nav a[href="/leave"]');
   await signOut('Marc');
   await page.locator('nav a[href="/"]').click();
   await openAccount('anna');
