@@ -134,9 +134,9 @@ const textOf = (safe: string) =>
   unescaped(
     safe
       .replace(/\s+/g, ' ')
-      .replace(/<br[^>]*>|<\/(p|div|tr|li|h\d|blockquote|pre)>/g, '\n')
+      .replace(/<br[^>]*>|<\/(p|div|tr|li|d[dt]|h\d|blockquote|pre|address|center|caption)>/g, '\n')
       .replace(/<\/t[dh]>/g, '\t')
-      .replace(/<(p|div|table|[uo]l|h\d|blockquote|pre)\b[^>]*>/g, '\v')
+      .replace(/<(p|div|table|[uo]l|d[dlt]|h[\dr]|blockquote|pre|address|center)\b[^>]*>/g, '\v')
       .replace(/<[^>]*>/g, '')
       // A block ends the line before it, but one in a table stays in its row.
       .replace(/(\S) ?\v/g, '$1\n')
