@@ -55,6 +55,7 @@ test.each([
   // Programs name the pictures of a signature.
   ['Labo, le 3', '<p>Labo, le 3</p><img alt="image 12">', false, 'Labo, le 3'],
   ['', 'Dose : 10<hr>5 jours<dl><dt>Hb</dt><dd>12</dd></dl>', false, 'Dose : 10\n5 jours\nHb\n12'],
+  ['', '5 x 10<sup>9</sup>/L, 3 g.L<sup>-1</sup>', false, '5 x 10⁹/L, 3 g.L⁻¹'],
   ['Amoxicilline 1 g', '<br>\u200c\u034f&nbsp;', true, 'Amoxicilline 1 g'],
 ])(
   'of the forms %j and %j, the plain one is shown: %s, and %j is quoted',

@@ -134,6 +134,10 @@ const textOf = (safe: string) =>
   unescaped(
     safe
       .replace(/\s+/g, ' ')
+      // "10" with a raised "9" is no "109".
+      .replace(/<sup\b[^>]*>(-?\d+)<\/sup>/g, (_, raised: string) =>
+        raised.replace(/./g, (character) => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(character)] ?? '⁻'),
+      )
       .replace(/<br[^>]*>|<\/(p|div|tr|li|d[dt]|h\d|blockquote|pre|address|center|caption)>/g, '\n')
       .replace(/<\/t[dh]>/g, '\t')
       .replace(/<(p|div|table|[uo]l|d[dlt]|h[\dr]|blockquote|pre|address|center)\b[^>]*>/g, '\v')
