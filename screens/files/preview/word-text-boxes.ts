@@ -7,11 +7,23 @@ const TEXT_BOX = 'svg:has(foreignObject)';
 export function uncoverText(pages: HTMLElement): void {
   if (!pages.querySelector(TEXT_BOX)) return;
   const lines = linesOf(pages);
-  const covering = [...pages.querySelectorAll<SVGSVGElement>(TEXT_BOX)].flatMap((box) => {
-    const own = lines.filter((line) => line.box === box);
-    const isCovering = own.some((one) => lines.some((other) => other.box !== box && overlap(one, other)));
-    const height = Math.max(...own.map(({ bottom }) => bottom)) - box.getBoundingClientRect().top;
-    return isCovering ? [{ box, height }] : [];
+  const places = new Map<SVGSVGElement, Line>();
+  for (const line of lines) {
+    if (!line.box) continue;
+    const { left, top, right, bottom } = places.get(line.box) ?? line;
+    places.set(line.box, {
+      box: line.box,
+      left: Math.min(left, line.left),
+      top: Math.min(top, line.top),
+      right: Math.max(right, line.right),
+      bottom: Math.max(bottom, line.bottom),
+    });
+  }
+  // No letter has as many, and each is compared with all lines.
+  if (places.size > 500) return;
+  const covering = [...places].flatMap(([box, place]) => {
+    const height = place.bottom - box.getBoundingClientRect().top;
+    return lines.some((line) => line.box !== box && overlap(place, line)) ? [{ box, height }] : [];
   });
   for (const { box, height } of covering) {
     Object.assign(box.style, { position: 'static', display: 'block', marginTop: '0', height: `${height}px` });
@@ -20,7 +32,7 @@ export function uncoverText(pages: HTMLElement): void {
 }
 
 interface Line extends Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'> {
-  box: Element | null;
+  box: SVGSVGElement | null;
 }
 
 function linesOf(pages: HTMLElement): Line[] {
@@ -30,7 +42,7 @@ function linesOf(pages: HTMLElement): Line[] {
   while (nodes.nextNode()) {
     const text = nodes.currentNode;
     if (!text.textContent!.trim()) continue;
-    const box = text.parentElement!.closest(TEXT_BOX);
+    const box = text.parentElement!.closest<SVGSVGElement>(TEXT_BOX);
     range.selectNodeContents(text);
     for (const { left, top, right, bottom } of range.getClientRects())
       lines.push({ box, left, top, right, bottom });
