@@ -6,6 +6,7 @@ import { errorText } from '../data/refusals.ts';
 import { LeaveButton } from '../shell/leave-button.tsx';
 import { Form } from '../ui/forms/form.tsx';
 import { Dialog } from '../ui/pages/dialog.tsx';
+import { useImpatientEnter } from '../ui/pages/impatient-enter.ts';
 
 /**
  * A practice has passwords, not user names: each person has his own. Without a doctor it lets him in to the pages of
@@ -22,6 +23,8 @@ export function PasswordPrompt({
   onClose?(): void;
 }) {
   const { t } = useTranslation();
+  // One Enter too many would open the first of the patients whom somebody else had open.
+  useImpatientEnter();
   const [password, setPassword] = useState('');
   const [remember, setRemember] = useState(false);
   const openDoctor = useAction('open-doctor', { onError: () => {}, onSuccess: onOpen });
