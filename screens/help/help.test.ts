@@ -46,8 +46,12 @@ test.each([
   ['fr', 'résultats de laboratoire', 'incoming/sort'],
   ['fr', 'rappel de paiement', 'invoice-history/find'],
   ['fr', 'comment annuler un rendez-vous', 'calendar/book'],
+  ['fr', 'ajouter un rendez-vous', 'calendar/book'],
+  ['fr', 'supprimer un patient', 'patient-search/find'],
   ['de', 'Krankenschein', 'patient/prescribe'],
   ['de', 'wo ist der Drucker', 'settings/find'],
+  ['de', 'Ich habe mein Passwort vergessen', 'settings/find'],
+  ['de', 'wie mache ich eine Rechnung', 'invoice/new-invoice'],
   ['en', 'sick note', 'patient/prescribe'],
   ['lb', 'Passwuert vergiess', 'settings/find'],
 ])('the question (%s) "%s" leads to %s first', (language, question, article) => {

@@ -45,14 +45,15 @@ const SNIPPET_LENGTH = 140;
 const questionWords = new Set(
   `comment ou que quoi quel quelle quels quelles qui pourquoi quand est ce cela ca sont le la les un une des de du
   je j on il elle nous vous mon ma mes notre nos votre vos peut peux puis pouvons dois doit faut faire fait veux
-  voudrais trouve voir d l n s c m t qu a au aux en dans pour avec par sur et y ne pas plus se me si
+  voudrais trouve voir d l n s c m t qu a ai as avons avez ont au aux en dans pour avec par sur et y ne pas plus
+  se me si
   wie wo was wer wann warum wieso welche welcher welches ist sind der die das den dem ein eine einen einem einer
-  ich man wir kann konnen muss soll mochte mein meine meinen meiner unser unsere zu zum zur im in am an auf fur mit
-  von vom und es nicht mehr
-  how do does did i we you to the an where what when why which who is are can should want need my our your of with and
-  it not
-  wei wou wat wien firwat wann ass sinn d e eng engem enger dei dat dem ech mir kennen mai mein meng eis fir mat vun
-  vum um op net mei`.split(/\s+/),
+  ich man wir kann konnen muss soll mochte habe haben hat tun mein meine meinen meiner unser unsere zu zum zur im
+  in am an auf fur mit von vom und es nicht mehr
+  how do does did have has i we you to the an where what when why which who is are can should want need my our
+  your of with and it not
+  wei wou wat wien firwat wann ass sinn d e eng engem enger dei dat dem ech mir kennen hunn huet mai mein meng eis
+  fir mat vun vum um op net mei`.split(/\s+/),
 );
 
 const indexes = new Map<string, Entry[]>();

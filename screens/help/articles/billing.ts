@@ -59,7 +59,7 @@ export const billingSections: readonly HelpSection[] = [
         title: text('help.docs.invoice-history.find', 'Retrouver une facture'),
         words: text(
           'help.docs.invoice-history.find.words',
-          'annuler, supprimer, corriger, rappel, impayé, réimprimer, copie, duplicata, modifier, effacer, virement, rappel de paiement, impayées, mise en demeure, facture perdue, remboursée, déjà payée, renvoyer, recherche, en double, pas payé',
+          'annuler, supprimer, corriger, rappel, impayé, réimprimer, copie, duplicata, modifier, effacer, virement, rappel de paiement, impayées, mise en demeure, facture perdue, remboursée, déjà payée, renvoyer, recherche, en double, pas payé, facture fausse, erreur',
         ),
         lead: text(
           'help.docs.invoice-history.find.lead',

@@ -19,7 +19,7 @@ export const patientsSections: readonly HelpSection[] = [
         title: text('help.docs.patient-search.find', 'Trouver un patient'),
         words: text(
           'help.docs.patient-search.find.words',
-          'nom, numéro, téléphone, ouvrir, fiche, dossier, recherche, client, changer, modifier, déménagement, nouvelle adresse, matricule, ancien patient, chercher',
+          'nom, numéro, téléphone, ouvrir, fiche, dossier, recherche, client, changer, modifier, déménagement, nouvelle adresse, matricule, ancien patient, chercher, supprimer un patient, décédé, imprimer une étiquette, patiente',
         ),
         lead: text(
           'help.docs.patient-search.find.lead',
@@ -189,7 +189,7 @@ export const patientsSections: readonly HelpSection[] = [
         title: text('help.docs.patient.prescribe', 'Écrire une ordonnance'),
         words: text(
           'help.docs.patient.prescribe.words',
-          'médicament, traitement, imprimer, analyse, prise de sang, laboratoire, certificat, maladie, arrêt de travail, pharmacie, vaccin, incapacité de travail, certificat médical, malade, renouveler, renouvellement, lettre de transfert, spécialiste, radio, kiné, posologie, vaccination, congé de maladie, ajouter un médicament',
+          'médicament, traitement, imprimer, analyse, prise de sang, laboratoire, certificat, maladie, arrêt de travail, pharmacie, vaccin, incapacité de travail, certificat médical, malade, renouveler, renouvellement, lettre de transfert, spécialiste, radio, kiné, posologie, vaccination, congé de maladie, ajouter un médicament, faire une ordonnance',
         ),
         steps: [
           {

@@ -13,7 +13,7 @@ export const practiceSections: readonly HelpSection[] = [
         title: text('help.docs.calendar.book', 'Donner un rendez-vous'),
         words: text(
           'help.docs.calendar.book.words',
-          'annuler, déplacer, reporter, rendez-vous, congé, vacances, absence, horaire, salle d’attente, urgence, rendez-vous manqué, absent, créneau, changer l’heure, rdv, vacances du docteur, médecin absent, fixer, prendre rendez-vous, bloquer une matinée, fermer',
+          'annuler, déplacer, reporter, rendez-vous, congé, vacances, absence, horaire, salle d’attente, urgence, rendez-vous manqué, absent, créneau, changer l’heure, rdv, vacances du docteur, médecin absent, fixer, prendre rendez-vous, bloquer une matinée, fermer, pas venu, imprimer la liste du jour, ajouter un rendez-vous',
         ),
         steps: [
           {
@@ -93,7 +93,7 @@ export const practiceSections: readonly HelpSection[] = [
         title: text('help.docs.correspondence.mail', 'Lire et écrire des e-mails'),
         words: text(
           'help.docs.correspondence.mail.words',
-          'courriel, message, envoyer, pièce jointe, adresse, email, mail, transférer, répondre, écrire au patient, boîte, envoyer une facture, document',
+          'courriel, message, envoyer, pièce jointe, adresse, email, mail, transférer, répondre, écrire au patient, boîte, envoyer une facture, document, envoyer une ordonnance',
         ),
         lead: text('help.docs.correspondence.mail.lead', 'Un e-mail d’un patient porte le nom de sa fiche.'),
         steps: [

@@ -19,7 +19,7 @@ export const programSections: readonly HelpSection[] = [
         title: text('help.docs.settings.find', 'Trouver un réglage'),
         words: text(
           'help.docs.settings.find.words',
-          'imprimante, mot de passe, utilisateur, langue, sauvegarde, signature, logo, en-tête, tampon, IBAN, restaurer, mot de passe oublié, changer de mot de passe, imprimer, papier, ajouter une secrétaire, collaborateur, droits, sauvegarde des données, copie de sécurité, logo sur les documents, régler, configurer, collaboratrice, l’imprimante ne marche pas, réinitialiser',
+          'imprimante, mot de passe, utilisateur, langue, sauvegarde, signature, logo, en-tête, tampon, IBAN, restaurer, mot de passe oublié, changer de mot de passe, imprimer, papier, ajouter une secrétaire, collaborateur, droits, sauvegarde des données, copie de sécurité, logo sur les documents, régler, configurer, collaboratrice, l’imprimante ne marche pas, réinitialiser, ajouter un médecin, nouveau médecin, clé USB',
         ),
         lead: text(
           'help.docs.settings.find.lead',
