@@ -174,7 +174,10 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
             <Alternatives
               name={name}
               products={possible}
-              onPick={(product) => goToInstructions(() => onChange({ ...block, ...product }))}
+              // Typed instructions stay with any of them, proposed ones only with their product.
+              onPick={(product) =>
+                goToInstructions(() => (proposed ? rename(product) : onChange({ ...block, ...product })))
+              }
             />
           )}
           {wasInInstructions && block.medicationId && (
