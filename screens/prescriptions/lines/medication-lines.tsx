@@ -30,7 +30,7 @@ export function MedicationLines({ blocks, onChange }: LinesProps) {
 
   useEffect(() => {
     if (blocks.length) box.current?.scrollTo({ top: box.current.scrollHeight });
-  }, [blocks.length]);
+  }, [blocks.length, added.length]);
 
   const typedField = (field: 'name' | 'instructions') =>
     box.current?.lastElementChild?.querySelector<HTMLElement>(`.${classes[field]}`);
