@@ -139,9 +139,9 @@ test('a lab request is kept as a template, printed from it, and edited in the hi
 test('an analysis that was typed last is on the sheet after one click, and another text holds it back', async () => {
   await page.focus(newAnalysis);
   await addAnalysis('hemogr', 'Hémogramme');
-  await page.keyboard.type('ferritine');
+  await page.keyboard.type('vit d');
   await page.click('[data-demo=print-prescription]', { delay: 50 });
-  expect((await print())[0]).toMatch(/AN3.*Hémogramme.*Ferritine/);
+  expect((await print())[0]).toMatch(/AN3.*Hémogramme.*Vitamine D/);
 
   // Two cholesterols and more are tested for: one click orders none of them.
   await page.focus(newAnalysis);

@@ -5,7 +5,7 @@ import { fuzzySearch } from '#shared/fuzzy-search.ts';
 import type { AnalysisBlock } from '#shared/prescriptions/prescription.ts';
 import { shortNamesOf } from '#shared/reference/analysis-names.ts';
 import type { Analysis } from '#shared/reference/entries.ts';
-import { fold } from '#shared/text.ts';
+import { searchWords } from '#shared/text.ts';
 import { useSlice } from '../../data/observable.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { ReadFailure } from '../../record/page/read-failure.tsx';
@@ -120,8 +120,10 @@ function NewAnalysisCombobox({
     [official],
   );
   const { items: options, sure } = useMemo(() => search(typed, threshold), [search, typed, threshold]);
-  const { option: meant, problem } = meantOption(typed, options.slice(0, sure), ({ code, label }) =>
-    [code, label].some((name) => fold(name) === fold(typed.trim())),
+  const { option: meant, problem } = meantOption(
+    typed,
+    options.slice(0, sure),
+    ({ code, label }) => isNamed(code, typed) || isNamed(label, typed),
   );
   const [isDropped, setDropped] = useState(false);
   const list = useSpokenCombobox();
@@ -219,5 +221,16 @@ function NewAnalysisCombobox({
         </Text>
       )}
     </div>
+  );
+}
+
+/** "Vit d" names vitamin D, although it also begins "vitesse de sédimentation". */
+function isNamed(name: string, typed: string): boolean {
+  const words = searchWords(name);
+  const typedWords = searchWords(typed);
+  return (
+    words.length === typedWords.length &&
+    words.at(-1) === typedWords.at(-1) &&
+    words.every((word, index) => word.startsWith(typedWords[index]!))
   );
 }
