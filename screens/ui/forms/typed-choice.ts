@@ -3,7 +3,11 @@ import { fold } from '#shared/text.ts';
 import { type Text, text } from '../../data/text.ts';
 
 const isMatch = ({ label }: ComboboxItem, typed: string) => fold(label).includes(fold(typed.trim()));
-const isNamed = ({ label }: ComboboxItem, typed: string) => fold(label) === fold(typed.trim());
+/** Some names end with their code, such as "Pédiatrie (F28)". */
+const isNamed = ({ label }: ComboboxItem, typed: string) => {
+  const name = fold(label);
+  return [name, / \(([a-z]\d+)\)$/.exec(name)?.[1]].includes(fold(typed.trim()));
+};
 
 /** What a text chooses when its field is left or, if that isn't clear, what to say in red below the text. */
 type Meant<Option> = { option: Option; problem?: never } | { option?: never; problem: Text };
