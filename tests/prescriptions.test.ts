@@ -140,7 +140,10 @@ test('a prescription is renewed with one tick, and a medicine proposes its usual
   await page.locator('button ::-p-text(1 produit possible)').click();
   await page.locator('[role=menuitem] ::-p-text(Bisoprolol 5 mg)').click();
   await inDose('1 le soir');
-  await press('Enter');
+  // So it does if the name was corrected since.
+  await page.type(newLine, ' ');
+  await page.focus('[data-first-field] textarea');
+  await press('F8');
   await composerHolds(2);
   await choose('tisa', 'Tisane');
   await inDose('Le soir');

@@ -1,10 +1,14 @@
 import type { AnalysisBlock } from '#shared/prescriptions/prescription.ts';
 import type { MedicationBlock } from '#shared/records/chronic-lists.ts';
 import type { TextLine } from '#shared/records/text-lines.ts';
-import type { ComposerState } from './store.ts';
+import type { ComposerState, EditedBlock } from './store.ts';
 
 /** A line of the history, a template or a chronic list. It is ticked while the composer holds it. */
 export type Pickable = { block: MedicationBlock } | { textLine: TextLine } | { analysis: AnalysisBlock };
+
+/** Whether this is the line being typed, and its medicine is chosen. Its name may have been corrected since. */
+export const isTypedChosen = ({ tmp, isNamed, line1, line2, medicationId }: EditedBlock): boolean =>
+  !!tmp && !!line1?.trim() && !!(isNamed || medicationId || line2?.trim());
 
 /** The line being typed becomes one like the others. */
 export const withTypedAdded = (blocks: ComposerState['blocks']): ComposerState['blocks'] =>
