@@ -368,6 +368,9 @@ test('in the window, a usual visit asks for its kilometres, and another insuranc
   await page.locator('button ::-p-text(Facturer autre chose)').click();
   await page.locator('button ::-p-text(V1+K1)').click();
   await page.waitForSelector('[role=dialog] [data-row="1"] [data-field=number]:focus');
+  // Where no distance service is set up, none has failed: nothing stops a single kilometre.
+  await page.keyboard.type('\n\n');
+  await page.waitForSelector('[role=dialog] button:focus ::-p-text(Espèces)');
 });
 
 test('the official list loads once it is put right, and a failed read of the indexes costs no act its price', async () => {

@@ -16,7 +16,9 @@ export const awaitsDistance = (line: { code: string; number: string }): boolean 
 /** The official distance between the practice and the patient's home, or why there is none. */
 export type OfficialDistance =
   | { status: 'ok'; from: string; to: string; km: number }
-  | { status: 'sameLocality' | 'unavailable' }
+  | { status: 'sameLocality' }
+  // Without a service, the user always types the kilometres.
+  | { status: 'unavailable'; hasNoService?: true }
   | { status: 'missing' | 'abroad'; side: 'cabinet' | 'patient' }
   | { status: 'unknown'; side: 'cabinet' | 'patient'; locality: string };
 

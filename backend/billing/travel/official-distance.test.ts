@@ -17,9 +17,12 @@ test.each([
   expect(service.requests).toHaveLength(requests);
 });
 
-test('a service that fails gives no distance', async () => {
-  (await testStandIn('VUZO_DISTANCES', officialDistances)).next('cut');
+test('a service that fails gives no distance, which differs from having none', async () => {
   const patient = { locality: 'Mersch' };
+  expect(await testPractice().ask('get-official-distance', { cabinet, patient })).toHaveProperty(
+    'hasNoService',
+  );
+  (await testStandIn('VUZO_DISTANCES', officialDistances)).next('cut');
   expect(await testPractice().ask('get-official-distance', { cabinet, patient })).toEqual({
     status: 'unavailable',
   });

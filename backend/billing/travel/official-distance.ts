@@ -32,7 +32,7 @@ async function getOfficialDistance(places: Record<'cabinet' | 'patient', Place>)
     if (!locality?.trim()) return { status: 'missing', side };
     if (country?.trim() && !isLuxembourgCountry(country)) return { status: 'abroad', side };
   }
-  if (!isServiceSetUp('officialDistances')) return { status: 'unavailable' };
+  if (!isServiceSetUp('officialDistances')) return { status: 'unavailable', hasNoService: true };
   try {
     const map = readMap();
     const [from, to] = sides.map((side) => resolveStop(places[side], map));

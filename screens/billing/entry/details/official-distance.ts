@@ -6,6 +6,7 @@ import {
   awaitsDistance,
   isKilometreCode,
   lookupOf,
+  type OfficialDistance,
   type OfficialDistanceLookup,
 } from '#shared/billing/travel.ts';
 import { useAnswer } from '../../../data/operations.ts';
@@ -36,7 +37,7 @@ export function useOfficialDistanceLines(
   const { data, error, isFetching } = useAnswer('get-official-distance', places, {
     enabled,
     // A service that failed for the patient before may answer again.
-    staleTime: ({ state }) => (state.data?.status === 'unavailable' ? 0 : 30_000),
+    staleTime: ({ state }) => (hasFailed(state.data) ? 0 : 30_000),
   });
   const lookup = lookupOf(data ?? { status: 'unavailable' });
   const billed = lookup.status === 'ok' ? String(lookup.billedKm) : '';
@@ -79,9 +80,10 @@ export function useOfficialDistanceLines(
     wasFilled.current = false;
   }, [filled]);
 
-  const isAskedAnew = isFetching && data?.status === 'unavailable';
+  const isAskedAnew = isFetching && hasFailed(data);
   const isAnswered = !isAskedAnew && !!(data || error || (isFetched && !doctor));
-  const isOfService = lookup.status === 'failed' && ['unavailable', 'overLimit'].includes(lookup.reason);
+  const isOfService =
+    error || hasFailed(data) || (lookup.status === 'failed' && lookup.reason === 'overLimit');
   return {
     /** The editor's `noteOf`. */
     noteOf(line: CnsCodeLine): string | undefined {
@@ -109,6 +111,9 @@ export function useOfficialDistanceLines(
     },
   };
 }
+
+const hasFailed = (answer: OfficialDistance | undefined): boolean =>
+  answer?.status === 'unavailable' && !answer.hasNoService;
 
 function wordsOf(lookup: OfficialDistanceLookup): string {
   const { key, french } = words[lookup.status === 'ok' ? 'ok' : lookup.reason];
