@@ -8,6 +8,7 @@ import { moveBetweenButtons } from '../../billing/entry/payment/payment-step.tsx
 import { shownAmount } from '../../billing/history/amounts.ts';
 import { usePaymentName } from '../../billing/payment-names.ts';
 import { useAnswer } from '../../data/operations.ts';
+import { isTypingInDialog } from '../../ui/pages/awaited-page.ts';
 import { Answered, Empty } from '../../ui/pages/states.tsx';
 import classes from './direct-payment.module.css';
 
@@ -59,7 +60,7 @@ export function PatientPart({ total, onPay }: { total: PidTotalResult; onPay(cho
                 data-demo={`pay ${choice.method}`}
                 variant="default"
                 size="lg"
-                autoFocus={index === 0}
+                autoFocus={index === 0 && !isTypingInDialog()}
                 onClick={() => onPay(choice)}
               >
                 {nameOf(choice.method, choice.label)}

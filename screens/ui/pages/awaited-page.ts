@@ -77,6 +77,10 @@ export const isPatientComing = (): boolean =>
 /** Whether a dialog takes the keys. One that is closed still fades out while the page has the focus again. */
 export const isDialogOpen = (): boolean => isAsked() && !document.activeElement?.closest('main');
 
+/** Whether somebody types in a dialog, such as the search. A button that comes under it must not take his Enter. */
+export const isTypingInDialog = (): boolean =>
+  isTextField(document.activeElement) && !!document.activeElement?.closest('[aria-modal=true]');
+
 /** Awaits a patient's page. The returned function tells whether he still is the last choice, once his card has come. */
 export function awaitPatient(patientId: number): () => boolean {
   const choice = ++choices;
