@@ -193,6 +193,8 @@ test('who presses Enter impatiently sees the payment before he pays, and a failu
   await enterActs('thi', 'rue Basse', 'c1');
   const letSimulationCome = await delayAnswersTo(page, 'simulate-direct-payment');
   await payDirectly();
+  // One Enter too many opens no classic payment in place of the direct one.
+  await press('Enter');
   await page.waitForSelector('[role=status]:focus ::-p-text(La CNS calcule sa part)');
   await press('Enter');
   await page.evaluate(() => {

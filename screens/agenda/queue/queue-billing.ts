@@ -74,7 +74,7 @@ export function useQueueBilling(person: CalendarPerson, isPractice: boolean) {
     if (typeof state !== 'string') return open('pid', state);
     // The patient is at the desk: say why not, and go on to an invoice that he can pay.
     notifyError(new ExplainedError(state));
-    open('classic', classicInvoice(patient, lines));
+    void open('classic', classicInvoice(patient, lines));
   }
 
   return {

@@ -1,5 +1,5 @@
 import { Button } from '@mantine/core';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, Navigate, useLocation, useNavigate } from 'react-router';
 import { type InvoiceStepState, visitOf } from '#shared/billing/invoices/invoice-steps.ts';
@@ -26,7 +26,7 @@ type StepState = InvoiceStepState & { invoiceId?: number };
 export function InvoiceEntryPage() {
   const { t } = useTranslation();
   const navigate = useNavigate();
-  const { key, state } = useLocation();
+  const { key, pathname, state } = useLocation();
   // Navigation takes a moment, and the user is already typing the first act.
   const [chosen, setChosen] = useState<{ key: string; patientId: number } | null>(null);
   const patientId: number | undefined = chosen?.key === key ? chosen.patientId : state?.patientId;
@@ -38,12 +38,18 @@ export function InvoiceEntryPage() {
     setChosen({ key, patientId: id });
     void navigate(invoicePages.entry, { replace: true, state: { patientId: id } });
   };
-  const open = (flow: 'classic' | 'pid') => (next: InvoiceStepState) =>
-    openInvoice({
+  const isOpening = useRef(false);
+  const open = (flow: 'classic' | 'pid') => async (next: InvoiceStepState) => {
+    // An Enter too many after Ctrl+Enter must not open the classic payment in place of the direct one.
+    if (isOpening.current || window.location.pathname !== pathname) return;
+    isOpening.current = true;
+    await openInvoice({
       flow,
       state: { ...next, ...visitOf(state) },
       onCompleted: () => navigate(invoicePages.entry, { replace: true }),
     });
+    isOpening.current = false;
+  };
   if (!patientId) {
     return (
       <WorkspacePage>

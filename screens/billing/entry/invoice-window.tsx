@@ -62,7 +62,8 @@ export function useInvoiceFlow() {
   const { openPaymentModal, paymentModal } = useInvoicePaymentModal();
   return {
     paymentModal,
-    openInvoice: (request: InvoiceFlowRequest) => {
+    /** Resolves once the window or page opens. */
+    openInvoice: async (request: InvoiceFlowRequest): Promise<void> => {
       const { flow, doctor } = request;
       let { state } = request;
       const { calendarReturn, latestInvoiceId, visitDay, ...given } = state;
@@ -75,9 +76,8 @@ export function useInvoiceFlow() {
         if (codesCNS) drafts.set(patientId, { ...draft, ...given, codesCNS: [...typed, ...codesCNS] });
         state = { patientId, latestInvoiceId, ...visitOf(state) };
       }
-      if (isInModal || doctor)
-        void mayInvoice(patientId).then((may) => may && openPaymentModal({ ...request, state }));
-      else void navigate(starts[flow].page, { state });
+      if (!isInModal && !doctor) await navigate(starts[flow].page, { state });
+      else if (await mayInvoice(patientId)) openPaymentModal({ ...request, state });
     },
   };
 }

@@ -93,7 +93,7 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
         onClick={() => {
           if (isPatientComing()) return;
           if (openDialog) openDialog(patientId);
-          else openInvoice({ flow: 'invoice', state: { patientId } });
+          else void openInvoice({ flow: 'invoice', state: { patientId } });
         }}
       >
         {t('headers.invoiceStep1', 'Nouvelle facture')}

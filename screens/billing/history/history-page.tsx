@@ -70,7 +70,7 @@ export function InvoiceHistoryPage() {
       ({ patient_id, invoice_created_at, invoice_data }) => {
         const source = { kind: 'preview', id: invoicePreviewId, created_at: invoice_created_at };
         const codesCNS = linesFrom(source, readInvoiceData(invoice_data)?.lines ?? []);
-        openInvoice({ flow: 'invoice', state: { patientId: patient_id, codesCNS } });
+        void openInvoice({ flow: 'invoice', state: { patientId: patient_id, codesCNS } });
       },
       notifyError,
     );

@@ -73,8 +73,8 @@ export function useFastBilling(patientId: number | null, onPreviewStored?: () =>
     }
     const { variant } = fastInvoiceTypes[type];
     const direct = variant && directPayment(patient, lines, codes, variant);
-    if (typeof direct === 'object') openInvoice({ flow: 'pid', state: { ...direct, ...ofVisit } });
-    else openInvoice({ flow: 'classic', state: { ...classicInvoice(patient, lines), ...ofVisit } });
+    if (typeof direct === 'object') return openInvoice({ flow: 'pid', state: { ...direct, ...ofVisit } });
+    return openInvoice({ flow: 'classic', state: { ...classicInvoice(patient, lines), ...ofVisit } });
   };
   return {
     bill: (text: string) => begin((day, pricing) => linesOfFastText(text, day, pricing)),
