@@ -44,7 +44,8 @@ export function SeveralChoicesField({ data, value, onChange, onOpen, ...select }
       error={left ? leftError : select.error}
       searchValue={typed || left}
       onSearchChange={setTyped}
-      onFocus={() => {
+      onFocus={(event) => {
+        event.currentTarget.select();
         setTyped(left);
         setLeft('');
       }}
