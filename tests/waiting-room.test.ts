@@ -71,6 +71,21 @@ test('a patient’s request shows on every computer without a reload, with its p
   expect(rows.map((row) => row.appointment_status)).toEqual(['approved', 'rejected']);
 });
 
+test('on a small laptop, the agenda’s header takes two rows, and the choice of view stays in place', async () => {
+  const page = await server.openPage('/calendar');
+  await page.setViewport({ width: 911, height: 460 });
+  await waiting(page, 0);
+  const topOf = (selector: string) =>
+    page.$eval(selector, (control) => Math.round(control.getBoundingClientRect().top));
+  for (const view of ['Semaine', 'Mois', 'File']) {
+    await page.locator(`[aria-label=Vue] ::-p-text(${view})`).click();
+    await page.waitForSelector(`[aria-label=Vue] [data-active] ::-p-text(${view})`);
+    const second = await topOf('[aria-label=Vue]');
+    expect(second).toBeGreaterThan(await topOf('[data-period]'));
+    expect(await topOf('[data-new-appointment]')).toBe(second);
+  }
+});
+
 test('when the online agenda is away, the last requests stay and the doctor is named', async () => {
   const page = await server.openPage('/calendar');
   backend.agenda.appointments.length = 0;
