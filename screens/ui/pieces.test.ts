@@ -289,6 +289,12 @@ test('an amount is what was typed, also in haste, and no arrow key changes it', 
   await page.keyboard.type('7');
   await press('Tab');
   await expect.poll(shown).toBe('7,00');
+  // One Backspace more than needed.
+  await page.focus('::-p-aria(Montant)');
+  await chord('a');
+  await press('Backspace', 'Backspace');
+  await page.keyboard.type('12,5');
+  expect(await state()).toMatchObject({ amount: 12.5 });
 });
 
 test('Backspace held to erase a word leaves the choices before it, and one press removes one', async () => {

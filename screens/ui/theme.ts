@@ -60,6 +60,12 @@ function stopAtEmptyField(event: KeyboardEvent<HTMLInputElement>): void {
   if (event.key === 'Backspace' && event.repeat && !event.currentTarget.value) event.preventDefault();
 }
 
+/** Nothing stands before the cursor. The field would put it back there late, before what is typed next: "12,5" became 0,51. */
+function ignoreAtStart(event: KeyboardEvent): void {
+  const { selectionStart, selectionEnd } = event.target as HTMLInputElement;
+  if (event.key === 'Backspace' && selectionStart === 0 && selectionEnd === 0) event.stopPropagation();
+}
+
 /** Control sizes, and the few things that a component has no prop for, are in theme.css. */
 export const theme = createTheme({
   colors: { petrol, gray, dark },
@@ -130,7 +136,9 @@ export const theme = createTheme({
     // Above its button, and under what opens over the page.
     Indicator: { defaultProps: { zIndex: 1 } },
     // The arrow keys would change an amount by one.
-    NumberInput: { defaultProps: { withKeyboardEvents: false } },
+    NumberInput: {
+      defaultProps: { withKeyboardEvents: false, wrapperProps: { onKeyDownCapture: ignoreAtStart } },
+    },
     PasswordInput: {
       defaultProps: () => ({
         visibilityToggleButtonProps: {
