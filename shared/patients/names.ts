@@ -18,12 +18,12 @@ export function foldName(text: Text): string {
 
 /**
  * What was typed or pasted to find somebody: "HEINEN, Georges", as hospitals write it, without the comma, and without
- * invisible characters.
+ * invisible characters. That of an amount stays: "52,36" is no invoice number 5236.
  */
 export const searchedName = (typed: string): string =>
   typed
     .replace(/\p{Cf}/gu, '')
-    .replaceAll(',', ' ')
+    .replace(/,(?!\d)/g, ' ')
     .trim();
 
 /** The ways in which a name may stand elsewhere, folded: "Jörg" is written "Jorg" or "Joerg". */

@@ -40,6 +40,8 @@ test('a list has its order and its sums, without what was removed, and gives any
   for (const name of ['mull elise', 'MULLER, Élise']) expect(typed(name)).toEqual([partly, muller, preview]);
   expect(typed(`thill ${removed}`)).toEqual([removed]);
   expect(typed('1962 11 07')).toEqual([removed, thill]);
+  // An amount is no number.
+  expect(typed('1962,11')).toEqual([]);
   const day = printedShortDay(utcMoment()).replaceAll('/', '');
   expect(typed(`1962110754321-${day}`)).toEqual([removed, thill]);
   expect(typed('1962110754321-010120')).toEqual([]);
