@@ -41,7 +41,7 @@ function toReadableDocx(docx: Buffer): Buffer {
   for (const [name, bytes] of Object.entries(entries)) {
     const source = strFromU8(bytes);
     if (!source.includes('wordprocessingml')) continue;
-    const text = writeWordCharacters(source)
+    const text = writeWordCharacters(markStruck(source))
       // Moved text also stands where it was.
       .replace(/(<\/?w:)moveFrom\b/g, '$1del')
       .replace(/<w:sym\b[^>]*(\/>|><\/w:sym>)/g, `<w:t>${UNKNOWN}</w:t>`)
@@ -55,6 +55,18 @@ function toReadableDocx(docx: Buffer): Buffer {
   return Buffer.from(zipSync(entries, { level: 0 }));
 }
 
+/** A run of text with its properties. A text box within it has runs of its own. */
+const RUN = /<w:r(?: [^<>]*)?><w:rPr>((?:(?!<\/?w:r(?:Pr)?[ >]).)*)<\/w:rPr>(?:(?!<\/?w:r[ >]).)*<\/w:r>/gs;
+const isStruck = /<w:d?strike(?! w:val="(?:0|false|off)")[ />]/;
+const isHidden = /<w:vanish(?! w:val="(?:0|false|off)")[ />]/;
+
+/** A medicine that is struck out must not read as a valid one. */
+const markStruck = (xml: string): string =>
+  xml.replace(RUN, (run, properties) => {
+    if (isHidden.test(properties)) return `<w:del>${run}</w:del>`;
+    return isStruck.test(properties) ? run.replace(/(<w:t(?: [^<>]*)?>)([^<]+)/g, '$1~~$2~~') : run;
+  });
+
 const UNKNOWN = '\ufffd';
 const SOFT_HYPHEN = '\u00ad';
 
@@ -62,6 +74,8 @@ const SOFT_HYPHEN = '\u00ad';
 const clean = (text: string) =>
   text
     .replaceAll(SOFT_HYPHEN, '')
+    // Between two runs that are both struck out.
+    .replaceAll('~~~~', '')
     .replace(/[\uf000-\uf0ff]/g, UNKNOWN)
     .trim();
 

@@ -65,6 +65,11 @@ test.each([
     '2 cp',
   ],
   ['<w:p><w:r><w:t>100</w:t><w:br></w:br><w:t>1 cp</w:t></w:r></w:p>', '100\n1 cp'],
+  [
+    '<w:p><w:r><w:rPr><w:b/><w:strike/></w:rPr><w:t>Amlo</w:t></w:r><w:r w:rsidR="1"><w:rPr><w:dstrike w:val="1"/></w:rPr><w:t>dipine</w:t></w:r><w:r><w:rPr><w:strike w:val="0"/></w:rPr><w:t> Ramipril</w:t></w:r></w:p>',
+    '~~Amlodipine~~ Ramipril',
+  ],
+  ['<w:p><w:r><w:rPr><w:vanish/></w:rPr><w:t>2 cp</w:t></w:r><w:r><w:t>1 cp</w:t></w:r></w:p>', '1 cp'],
 ])('the text of %s', async (body, text) => {
   expect(await read(docx(body))).toBe(text);
 });
