@@ -95,7 +95,7 @@ test('a fee is added to an overdue invoice, and the first reminders are printed 
   await page.waitForSelector('button:focus ::-p-text(Espèces)');
   await page.keyboard.type('\n\n');
   await page.waitForSelector('[role=dialog] button:focus ::-p-text(Encaisser)');
-  await page.keyboard.press('Enter');
+  for (const key of ['Enter', 'Space'] as const) await page.keyboard.press(key);
   await see('Encaisser aussi la facture liée');
   expect(await page.$('::-p-text(un collègue vient de modifier)')).toBeNull();
   await click('elle reste due', '[role=dialog]');

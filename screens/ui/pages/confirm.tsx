@@ -17,7 +17,7 @@ export function confirm(question: {
   no?: string;
   /** Nothing can be lost: the confirming button has the focus and isn't red. */
   isHarmless?: boolean;
-  /** It follows another action, whose button may be pressed twice: in its first second, no Enter confirms it. */
+  /** It follows another action, whose button may be pressed twice: in its first second, no key confirms it. */
   comesByItself?: boolean;
   /** Takes the question back. The answer is no. */
   signal?: AbortSignal;
@@ -30,7 +30,7 @@ export function confirm(question: {
     },
     onKeyDown(event: KeyboardEvent) {
       const isUnseen = event.repeat || performance.now() < shownAt! + UNSEEN_MS;
-      if (event.key === 'Enter' && isUnseen) event.preventDefault();
+      if (['Enter', ' '].includes(event.key) && isUnseen) event.preventDefault();
     },
   };
   expectAnswer();
