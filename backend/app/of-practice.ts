@@ -10,7 +10,7 @@ import {
 import type { Call, Caller, OfPractice } from '../core/operation.ts';
 import { Refusal } from '../core/refusal.ts';
 import { doctorOperations } from '../doctors/operations.ts';
-import { haveOneServer } from '../network/discovery.ts';
+import { haveOneServer, isFrozenBeside } from '../network/discovery.ts';
 import { isServerAway } from '../network/practice-client.ts';
 
 /** Calls an operation at every doctor of the practice in parallel, each with the caller's password there. */
@@ -76,7 +76,10 @@ async function findRemoved(
   if (!silent.length || silent.includes(own)) return [];
   const present = await ask(doctorOperations['get-doctors'], {}, own).catch(() => null);
   const codes = present?.map(({ codePrestataire }) => codePrestataire);
-  const removed = codes ? silent.filter((doctor) => !codes.includes(doctor)) : [];
+  const missing = codes ? silent.filter((doctor) => !codes.includes(doctor)) : [];
+  // A doctor may have a server of his own on the same computer.
+  const areFrozen = await Promise.all(missing.map((doctor) => isFrozenBeside(own, doctor)));
+  const removed = missing.filter((_, index) => !areFrozen[index]);
   for (const doctor of removed) if (!isDoctorArchived(doctor)) setIsDoctorArchived(true, doctor);
   return removed;
 }

@@ -66,6 +66,12 @@ export function haveOneServer(doctor: DoctorCode, other: DoctorCode): boolean {
   return !state || !otherState || state.host === otherState.host;
 }
 
+/** Whether a doctor's port is still held where his colleague is served, by a program that doesn't answer. */
+export async function isFrozenBeside(colleague: DoctorCode, doctor: DoctorCode): Promise<boolean> {
+  const [host, port] = [hostOf(addressOfDoctor(colleague)), addressOfDoctor(doctor).split(':')[1]];
+  return (await answers(host, Number(port))) && !(await doctorAt(`${host}:${port}`));
+}
+
 /** Returns the doctor that is served at an address, or null if no practice server answers. */
 export async function doctorAt(address: string): Promise<ServedDoctor | null> {
   const answer = nameAnswer.safeParse(await get(`http://${address}/api/doctor/name`));

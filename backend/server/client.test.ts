@@ -190,6 +190,25 @@ test('a colleague whose server is away holds nobody up, and is named', async () 
   });
 });
 
+test('a colleague with a server of his own beside the own one is named while it is frozen, until its port is closed', async () => {
+  const colleague = DoctorCode.from('90000008');
+  const frozen = createServer(() => {}).listen(0, '127.0.0.1');
+  await once(frozen, 'listening');
+  setDoctorServerIpAndPort(`127.0.0.1:${(frozen.address() as AddressInfo).port}`, colleague);
+  setDoctorClientToken('s3cret', colleague);
+  onTestFinished(() => setDoctorClientToken('', colleague));
+  const search = async () => {
+    const caller = { window: 'w', address: null, doctor, password: null };
+    const { failed } = Object(
+      await dispatch('search-practice-patients', { q: 'muller', waitsForAll: true }, caller),
+    );
+    return failed.some((each: { doctor: string }) => each.doctor === colleague);
+  };
+  expect(await search()).toBe(true);
+  frozen.close().closeAllConnections();
+  expect(await search()).toBe(false);
+});
+
 test('a search and a record go on without a colleague whose computer sleeps, unless a program decides by its result', async () => {
   const colleague = DoctorCode.from('90000006');
   // He was there a moment ago, so only the next question finds out.
