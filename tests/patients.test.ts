@@ -67,6 +67,18 @@ const byKeyboard = (page: Page) => ({
   findsNobody: () => page.waitForSelector('[role=listbox][aria-busy=false] ::-p-text(Aucun patient trouvé)'),
 });
 
+test('a contrast theme, which shows no background, leaves the marked patient an outline', async () => {
+  const page = await application.openPage('/misc');
+  const features = [{ name: 'forced-colors', value: 'active' }];
+  await (await page.createCDPSession()).send('Emulation.setEmulatedMedia', { features });
+  await byKeyboard(page).search('müller');
+  await page.waitForSelector('[role=listbox][aria-busy=false] ::-p-text(Müller)');
+  const outlines = await page.$$eval('[role=dialog] [role=option]', (options) =>
+    options.map((option) => getComputedStyle(option).outlineStyle),
+  );
+  expect(outlines.filter((style) => style !== 'none')).toEqual(['solid']);
+});
+
 test('patients are found, made, corrected, related, removed, brought back and joined', async () => {
   const page = await application.openPage('/misc');
   const { press, type, at, search, sees, findsNobody } = byKeyboard(page);
@@ -415,16 +427,4 @@ test('pinned patients who can’t be read are no empty list', async () => {
   await page.locator('[role=alert] button ::-p-text(Réessayer)').click();
   await page.waitForSelector('[role=alert]', { hidden: true });
   await page.waitForSelector('input[placeholder^="Nom, matricule"]:focus');
-});
-
-test('a contrast theme, which shows no background, leaves the marked patient an outline', async () => {
-  const page = await application.openPage('/misc');
-  const features = [{ name: 'forced-colors', value: 'active' }];
-  await (await page.createCDPSession()).send('Emulation.setEmulatedMedia', { features });
-  await byKeyboard(page).search('müller');
-  await page.waitForSelector('[role=listbox][aria-busy=false] ::-p-text(Müller)');
-  const outlines = await page.$$eval('[role=dialog] [role=option]', (options) =>
-    options.map((option) => getComputedStyle(option).outlineStyle),
-  );
-  expect(outlines.filter((style) => style !== 'none')).toEqual(['solid']);
 });
