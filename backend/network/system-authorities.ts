@@ -7,5 +7,6 @@ import { getCACertificates, setDefaultCACertificates } from 'node:tls';
 export function trustSystemAuthorities(): void {
   // For the processes that this one starts.
   process.env.NODE_USE_SYSTEM_CA = '1';
-  setDefaultCACertificates([...getCACertificates(), ...getCACertificates('system')]);
+  // Most stand in both lists, and each takes time to read.
+  setDefaultCACertificates([...new Set([...getCACertificates(), ...getCACertificates('system')])]);
 }
