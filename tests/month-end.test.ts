@@ -52,12 +52,24 @@ async function print(): Promise<string> {
 test('a bank statement and a CNS statement are settled, and dashboard and report show the same money', async () => {
   const file = join(application.data, 'extrait.csv');
   const transfer = 'Virement de MULLER Élise Communication : 1;50,00';
-  const credits = [transfer, transfer, 'Merci;30,00'].map((rest) => `${printedDay(localDay())};;;${rest}`);
+  const part = 'Virement de THILL Jos Communication : Facture 2;10,00';
+  const credits = [transfer, transfer, part, 'Merci;30,00'].map((rest) => `${printedDay(localDay())};;;${rest}`);
   writeFileSync(file, ['Date;Value date;Type;Description;Amount', ...credits].join('\n'));
   await page.locator('[aria-label="Rapprochement bancaire"]').click();
   await (await page.waitForSelector('input[type=file]'))!.uploadFile(file);
   await see('Payée deux fois');
-  await click('Noter les paiements');
+  const markAll = page.locator('[role=dialog] [aria-label="Tout sélectionner"]');
+  await markAll.click();
+  await see('Noter les paiements (0)');
+  await markAll.click();
+  await see('Noter les paiements (1)');
+  const tickPart = page.locator('[role=dialog] tr:has([title*="Facture 2"]) [data-mark]');
+  await tickPart.click();
+  await click('Noter les paiements (2)');
+  await see('10,00 € reçus, 30,00 € dus');
+  await click('Annuler');
+  await tickPart.click();
+  await click('Noter les paiements (1)');
   await see('Paiements notés');
 
   await go('/misc/cns-invoices');

@@ -11,7 +11,7 @@ import { SearchSelect } from '../../ui/forms/search-select.tsx';
 import { type Key, LongTable, type TableColumn } from '../../ui/lists/long-table.tsx';
 import { Dialog } from '../../ui/pages/dialog.tsx';
 import { shownAmount } from '../history/amounts.ts';
-import { amountDiffers, candidateKey, candidateLabel, type ReconciliationRow } from './rows.ts';
+import { amountDiffers, candidateKey, candidateLabel, isPlain, type ReconciliationRow } from './rows.ts';
 
 interface Props {
   rows: readonly ReconciliationRow[];
@@ -82,13 +82,14 @@ export function PaymentsTable({ rows, setRows }: Props) {
       show: ({ payment, day }) => printedDay(day) || <Text c="red">{payment.date || '?'}</Text>,
     },
   ];
-  const mark = (marked: ReadonlySet<Key>) => {
-    // Rows without an invoice are never ticked, so the heading's box asks for all again when it should clear them.
-    const isClearing =
-      marked.size === rows.length && rows.filter(canBeRecorded).every(({ selected }) => selected);
-    setRows((all) =>
-      all.map((row) => ({ ...row, selected: !isClearing && canBeRecorded(row) && marked.has(keyOf(row)) })),
-    );
+  const mark = (marked: ReadonlySet<Key>) =>
+    setRows((all) => all.map((row) => ({ ...row, selected: canBeRecorded(row) && marked.has(keyOf(row)) })));
+  /** The heading's box takes no transfer that needs a look, but clears also those that were ticked one by one. */
+  const markAll = () => {
+    const plain = rows.filter(isPlain);
+    const isClearing = plain.every(({ selected }) => selected);
+    const marked = isClearing ? [] : [...plain, ...rows.filter(({ selected }) => selected)];
+    mark(new Set(marked.map(keyOf)));
   };
   const pick = (invoice: ReconciliationCandidate | null) => {
     const isDuplicate =
@@ -126,6 +127,7 @@ export function PaymentsTable({ rows, setRows }: Props) {
         onOpen={(key) => setEdited(rows.find((row) => keyOf(row) === key && !row.invoice?.isPid))}
         marked={new Set(rows.filter(({ selected }) => selected).map(keyOf))}
         onMark={mark}
+        onMarkAll={markAll}
       />
       {edited && <InvoicePicker row={edited} onPick={pick} onClose={() => setEdited(undefined)} />}
     </Box>

@@ -24,8 +24,9 @@ import { errorText } from '../../data/refusals.ts';
 import { FileDrop } from '../../ui/forms/file-drop.tsx';
 import { Dialog } from '../../ui/pages/dialog.tsx';
 import { Loading } from '../../ui/pages/states.tsx';
+import { confirmPaidInFull } from './paid-in-full.tsx';
 import { PaymentsTable } from './payments-table.tsx';
-import { amountDiffers, type ReconciliationRow } from './rows.ts';
+import { amountDiffers, isPlain, type ReconciliationRow } from './rows.ts';
 import { SampleStatements } from './sample-statements.tsx';
 
 /** Stands in the list of hidden payers for the transfers that name none. */
@@ -62,7 +63,7 @@ export function BankReconciliationModal({ opened, onClose }: { opened: boolean; 
       const matches = await request('match-bank-payments', { payments });
       const matched = statement.payments.map((payment, at) => {
         const row = { ...matches[at]!, payment, day: bookingDay(payment) };
-        return { ...row, selected: row.isCertain && !amountDiffers(row) && !row.isDuplicate && !!row.day };
+        return { ...row, selected: row.isCertain && isPlain(row) };
       });
       setRows(matched.sort((a, b) => (b.day ?? '').localeCompare(a.day ?? '')));
       return statement;
@@ -94,7 +95,9 @@ export function BankReconciliationModal({ opened, onClose }: { opened: boolean; 
   const selected = visible.filter((row) => row.selected);
 
   const apply = useAction('apply-bank-payments');
-  const markPaid = () => {
+  const markPaid = async () => {
+    const doubtful = selected.filter(amountDiffers);
+    if (doubtful.length && !(await confirmPaidInFull(doubtful))) return;
     const debts = selected.flatMap(({ payment, invoice, day }) =>
       debtsPaidBy(payment.amountCents, invoice!).map(({ invoiceId, part }) => ({
         payment,

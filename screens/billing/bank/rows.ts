@@ -23,6 +23,10 @@ export const amountDiffers = ({
 }: Pick<ReconciliationRow, 'invoice' | 'payment'>): boolean =>
   !!invoice && !paysExactly(payment.amountCents, invoice);
 
+/** The transfer needs no look before it is recorded: it pays what the invoice asks for, once, on a known day. */
+export const isPlain = (row: Omit<ReconciliationRow, 'selected'>): boolean =>
+  !!row.invoice && !!row.day && !amountDiffers(row) && !row.isDuplicate;
+
 export const candidateKey = ({ invoiceId, part }: ReconciliationCandidate): string => `${invoiceId}:${part}`;
 
 export const candidateLabel = (invoice: ReconciliationCandidate): string =>

@@ -61,6 +61,8 @@ interface Props<Row> {
   /** The rows that are marked for a bulk action. */
   marked?: ReadonlySet<Key>;
   onMark?(marked: ReadonlySet<Key>): void;
+  /** Called in place of `onMark` by the heading's box and Ctrl+A, for lists where these leave some rows out. */
+  onMarkAll?(): void;
   /** Identifies the list: the table scrolls to its top when this changes. */
   list?: string;
   /** A CSS length. Below it, the table scrolls sideways. */
@@ -121,7 +123,7 @@ export function LongTable<Row>(props: Props<Row>) {
     anchor.current = at;
     onMark?.(next);
   };
-  const toggleAll = () => onMark?.(new Set(marked?.size === keys.length ? [] : keys));
+  const toggleAll = props.onMarkAll ?? (() => onMark?.(new Set(marked?.size === keys.length ? [] : keys)));
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.target !== event.currentTarget || !keys.length) return;
