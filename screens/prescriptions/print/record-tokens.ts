@@ -29,15 +29,13 @@ export function useRecordTokens(patientId: number) {
     [CHRONIC_TREATMENT_TYPE]: useColleagueGroups(patientId, CHRONIC_TREATMENT_TYPE),
     [ALLERGIES_TYPE]: useColleagueGroups(patientId, ALLERGIES_TYPE),
   };
-  const textsOf = (some: typeof lists) => some.map(({ lines }) => chronicLineTexts(lines).join('\n'));
+  const notesIn = (some: typeof lists) =>
+    some.map(({ name, lines }) => ({ name, text: chronicLineTexts(lines).join('\n') }));
   /** A letter also tells what the colleagues note. A prescription would order their medicines. */
   function notesOf(typeId: keyof typeof colleagues, isLetter: boolean): string {
-    const own = [fixed.field(typeId).text, ...(typeId === CHRONIC_TREATMENT_TYPE ? textsOf(lists) : [])];
-    const theirs = colleagues[typeId].map(({ entries, lists }) => [
-      ...entries.map(({ text }) => text),
-      ...textsOf(lists),
-    ]);
-    return isLetter ? joinNotes(own, theirs) : own.filter(Boolean).join('\n');
+    const ownLists = typeId === CHRONIC_TREATMENT_TYPE ? notesIn(lists) : [];
+    const theirs = colleagues[typeId].map(({ entries, lists }) => [...entries, ...notesIn(lists)]);
+    return joinNotes([{ text: fixed.field(typeId).text }, ...ownLists], isLetter ? theirs : []);
   }
   const visits: { created_at: string | null; texts: Readonly<Record<number, string>> }[] = [
     { created_at: localDay(), texts: current },
