@@ -53,7 +53,9 @@ test('a bank statement and a CNS statement are settled, and dashboard and report
   const file = join(application.data, 'extrait.csv');
   const transfer = 'Virement de MULLER Élise Communication : 1;50,00';
   const part = 'Virement de THILL Jos Communication : Facture 2;10,00';
-  const credits = [transfer, transfer, part, 'Merci;30,00'].map((rest) => `${printedDay(localDay())};;;${rest}`);
+  const credits = [transfer, transfer, part, 'Merci;30,00'].map(
+    (rest) => `${printedDay(localDay())};;;${rest}`,
+  );
   writeFileSync(file, ['Date;Value date;Type;Description;Amount', ...credits].join('\n'));
   await page.locator('[aria-label="Rapprochement bancaire"]').click();
   await (await page.waitForSelector('input[type=file]'))!.uploadFile(file);
