@@ -158,3 +158,27 @@ test('a full mouth is charted by keyboard without a dropped key, printed and sav
   const merged = db.value<string>`SELECT data_json FROM perio_exams ORDER BY id DESC`!;
   expect([/\b7\b/g, /\b8\b/g, /"ppd":9\b/g].map((each) => merged.match(each)?.length)).toEqual([1, 1, 1]);
 });
+
+test('a tooth that a screening notes as missing stays so in the next chart, which is still empty', async () => {
+  const missing = () => page.$$eval('[role=application] button[data-missing]', (teeth) => teeth.length);
+  const openChart = async () => {
+    await page.keyboard.press('F3');
+    await page.locator('[role=menu] ::-p-text(Charting parodontal)').click();
+    await page.waitForSelector('[role=application]:focus');
+  };
+  await openChart();
+  const before = await missing();
+  await page.keyboard.type('x');
+  await page.locator('[role=dialog] label ::-p-text(Dépistage)').click();
+  await page.locator('[role=group][aria-label="18–14"] label ::-p-text(2)').click();
+  await page.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  expect(db.value`SELECT exam_type FROM perio_exams ORDER BY id DESC`).toBe('bpe');
+
+  await openChart();
+  expect(await missing()).toBe(before + 1);
+  // The grey values still come from the last full chart.
+  await page.waitForSelector('[role=application] [data-hint] ::-p-text(2)');
+  await page.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
+  await page.waitForSelector('::-p-text(Rien n’a encore été relevé)');
+});

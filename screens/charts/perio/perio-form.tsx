@@ -21,7 +21,7 @@ import { PerioChartGrid } from './grid.tsx';
 import { describePerioField, examOfValues, valuesOfExam } from './merge.ts';
 import { PerioBpePanel, PerioIndicesPanel, PerioTrendsPanel } from './panels.tsx';
 import { buildPerioChartHtml } from './print.ts';
-import { fullExamBefore } from './summary.ts';
+import { dentitionBefore, fullExamBefore } from './summary.ts';
 
 export interface PerioOpening {
   compareWithId?: number;
@@ -70,10 +70,11 @@ function Editor({
   const doctor = use(WindowDoctor);
   const opening = (initialData ?? {}) as PerioOpening;
   const previous = fullExamBefore(exams, stored?.id);
+  const dentition = dentitionBefore(exams, stored?.id)?.data;
   const [exam, setExam] = useState<Draft>(
     () =>
       (draft as Draft | undefined) ?? {
-        data: stored?.data ?? newChart(previous?.data),
+        data: stored?.data ?? newChart(dentition),
         examDate: stored?.examDate ?? localDay(),
         begun: stored,
       },
@@ -104,11 +105,11 @@ function Editor({
     },
     describe: describePerioField(t),
   });
-  const typeOf = (data: PerioChartData) => examTypeOf(data, previous?.data) ?? 'full';
+  const typeOf = (data: PerioChartData) => examTypeOf(data, dentition) ?? 'full';
 
   const save = useMutation({
     async mutationFn() {
-      if (!stored && !examTypeOf(exam.data, previous?.data))
+      if (!stored && !examTypeOf(exam.data, dentition))
         throw new ExplainedError(t('perioChart.nothing', 'Rien n’a encore été relevé.'));
       const { data, examDate } = exam;
       const body = { data, examDate, patientId, examType: typeOf(data) };

@@ -94,6 +94,14 @@ export function summarizePerioExam(
   ].filter(Boolean);
 }
 
-/** The full chart before an exam, in a list that is newest first. */
+/** In a list that is newest first. */
+const examsBefore = (exams: readonly PerioExam[], id?: number) =>
+  exams.slice(exams.findIndex((exam) => exam.id === id) + 1);
+
+/** The full chart before an exam, to compare its values with. */
 export const fullExamBefore = (exams: readonly PerioExam[], id?: number): PerioExam | undefined =>
-  exams.slice(exams.findIndex((exam) => exam.id === id) + 1).find(({ examType }) => examType === 'full');
+  examsBefore(exams, id).find(({ examType }) => examType === 'full');
+
+/** The latest exam that knows which teeth are missing. A screening does too, unless another program stored it. */
+export const dentitionBefore = (exams: readonly PerioExam[], id?: number): PerioExam | undefined =>
+  examsBefore(exams, id).find(({ data }) => Object.keys(data.teeth).length > 0);
