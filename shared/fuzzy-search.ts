@@ -15,7 +15,8 @@ export type FuzzySearch<Item> = (query: string, threshold: number, limit?: numbe
 interface Options<Item> {
   /**
    * When an item is surely meant: a product if its first numbers are the typed ones, so that another strength isn't; an
-   * analysis if it has the typed numbers. Each typed word must begin one of the item's words.
+   * analysis if it has the typed numbers. Each typed word must begin one of the item's words. Among products that match
+   * equally, the first one of the list wins.
    */
   kind?: 'product' | 'analysis';
   /** Puts an item after the others that are meant as surely. */
@@ -78,8 +79,11 @@ export function fuzzySearch<Item>(
     const best: { rank: number; index: number; errors: number | null }[] = [];
     if (typed.length)
       wordIds.forEach((words, index) => {
-        const score = scoreOf(likenesses, words);
-        if (!score || score < threshold) return;
+        const match = scoreOf(likenesses, words);
+        const share = 2 * Math.min(1, typed.length / words.length);
+        if (!match || (match + share) / 100 < threshold) return;
+        // Among equals the shorter text wins, but a product by its place: another strength must not win by its package.
+        const score = (kind === 'product' ? match : match + share) / 100;
         const last = best[limit - 1]?.rank ?? 0;
         // One letter begins a word of nearly every item, and the list is soon full of better ones.
         if (score + 2 <= last) return;
@@ -101,16 +105,16 @@ export function fuzzySearch<Item>(
  * The folded words and numbers of a text. "25 000", "25.000" and "25000" are one number, and so are "2,5" and "2.50".
  * A word after a hyphen keeps it.
  */
-const wordsOf = (text: string): string[] =>
+export const wordsOf = (text: string): string[] =>
   fold(text)
     .replace(/(?<=\d)[ .\u00a0\u202f](?=000(?!\d))/g, '')
     .replace(/\d+[.,]\d+/g, (decimal) => String(Number(decimal.replace(',', '.'))))
     .match(/(?<=[\p{L}\d])-\p{L}+|\p{L}+|\d+(?:\.\d+)?/gu) ?? [];
 
 const withoutHyphen = (word: string): string => word.replace('-', '');
-const startsWithDigit = (word: string): boolean => word < 'a' && !word.startsWith('-');
+export const startsWithDigit = (word: string): boolean => word < 'a' && !word.startsWith('-');
 
-/** The worst word weighs most. Among equals, an item that begins like the query wins, then the shorter one. */
+/** The worst word weighs most. Among equals, an item that begins like the query wins. Up to 98. */
 function scoreOf(likenesses: readonly number[][], words: readonly number[]): number {
   let [worst, sum] = [1, 0];
   for (const ofWord of likenesses) {
@@ -121,8 +125,7 @@ function scoreOf(likenesses: readonly number[][], words: readonly number[]): num
     sum += best;
   }
   const start = likenesses[0]![words[0]!]!;
-  const share = Math.min(1, likenesses.length / words.length);
-  return (78 * worst + (10 * sum) / likenesses.length + 10 * start + 2 * share) / 100;
+  return 78 * worst + (10 * sum) / likenesses.length + 10 * start;
 }
 
 const [BEGINS, ONE_ERROR] = [0.9, 0.6];

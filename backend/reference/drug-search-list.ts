@@ -1,3 +1,5 @@
+import { startsWithDigit, wordsOf } from '#shared/fuzzy-search.ts';
+import { isCombinedOrLiquid } from '#shared/prescriptions/match-medicine.ts';
 import type { DrugEntry } from '#shared/reference/entries.ts';
 import { type Database, sql } from '../core/database.ts';
 
@@ -14,10 +16,11 @@ export const medicineName = sql`coalesce(
 
 /**
  * The medicines that can be searched, one for each name. A product goes before a typed name, which has no price and can't
- * be checked; then the oldest row stands for the name: it has the history.
+ * be checked; then the oldest row stands for the name: it has the history. Among equal matches, a search takes the first
+ * one of this list.
  */
 export function getDrugs(db: Database): DrugEntry[] {
-  return db.all<DrugEntry>`
+  const drugs = db.all<DrugEntry>`
     SELECT medication.id AS medication_id, medication.esante_id, medication.cns_id, pack.price, pack.coverage,
       CASE WHEN esante.vmp_id > 0 THEN esante.vmp_id END AS vmp_id, ${medicineName} AS full_name
     FROM medications AS medication ${registryJoins}
@@ -25,4 +28,29 @@ export function getDrugs(db: Database): DrugEntry[] {
     GROUP BY full_name
     -- The columns come from the row that has the minimum.
     HAVING min((medication.esante_id IS NULL) * 2e15 + (medication.cns_id IS NULL) * 1e15 + medication.id)`;
+  return inOrderOfStrength(drugs);
+}
+
+/**
+ * Each medicine's products in the order of their numbers: "2,5 mg" before "10 mg", and "comprimés" before "comprimés
+ * sécables". Combinations and liquids come last: their first number can be smaller than that of the usual tablet.
+ */
+function inOrderOfStrength(drugs: readonly DrugEntry[]): DrugEntry[] {
+  const keyed = drugs.map((drug) => {
+    const words = wordsOf(drug.full_name).map((word) => (startsWithDigit(word) ? Number(word) : word));
+    const strength = words.find((word) => typeof word === 'number') ?? 0;
+    return { drug, key: [words[0] ?? '', Number(isCombinedOrLiquid(drug.full_name)), strength, ...words] };
+  });
+  return keyed.sort((one, other) => compareKeys(one.key, other.key)).map(({ drug }) => drug);
+}
+
+type Key = readonly (string | number)[];
+
+/** A number comes before a word, and the end of the shorter key before both. */
+function compareKeys(one: Key, other: Key): number {
+  const place = one.findIndex((part, index) => part !== other[index]);
+  const [a, b] = [one[place], other[place]];
+  if (a === undefined || b === undefined) return one.length - other.length;
+  if (typeof a === typeof b) return a < b ? -1 : 1;
+  return typeof a === 'number' ? -1 : 1;
 }

@@ -1,6 +1,7 @@
 import { Readable } from 'node:stream';
 import { zipSync } from 'fflate';
 import { expect, test } from 'vitest';
+import { fuzzySearch } from '#shared/fuzzy-search.ts';
 import type { ListProblem, LoadableList } from '#shared/reference/entries.ts';
 import { dispatch } from '../app/dispatch.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../app/testing.ts';
@@ -16,6 +17,33 @@ const header = 'esante_id;nom;vmp_id;cns_id;conditionnement;prix;taux\n';
 const latin = (text: string) => Buffer.from(text, 'latin1');
 const street = (locality: string, name: string, code: string) =>
   `${['D', 'C', 'Commune', locality, name].map((part) => part.padEnd(40)).join('')}${code} \r\n`;
+
+const products = [
+  'Bisoprolol 10 mg, comprimés',
+  'Bisoprolol 5 mg, comprimés',
+  'Bisoprolol 2,5 mg, comprimés sécables',
+  'Digoxine 0,25 mg, comprimés',
+  'Digoxine 0,125 mg, comprimés sécables',
+  'Digoxine 0,125 mg, comprimés',
+  'Clopidogrel 75 mg, 168 comprimés',
+  'Clopidogrel 75 mg, 60 comprimés',
+  'Paracétamol 80 mg, suppositoires',
+  'Paracétamol 500 mg, comprimés',
+  'Paracétamol 1 g, comprimés',
+  'Périndopril 5 mg, comprimés pelliculés',
+  'Périndopril/indapamide 2,5 mg/0,625 mg, comprimés',
+  'Ibuprofène 20 mg/ml, sirop',
+  'Ibuprofène 400 mg, comprimés pelliculés',
+];
+
+test('a medicine that is typed without its strength is the one with the smallest number', async () => {
+  const here = testPractice();
+  await load(here, 'drugs', header + products.map((name, index) => `${index + 1};${name}`).join('\n'));
+  const search = fuzzySearch(await here.ask('get-drugs'), ({ full_name }) => full_name, { kind: 'product' });
+  const taken = (typed: string) => products.indexOf(search(typed, 0.5).items[0]?.full_name ?? '');
+  const typed = ['bisoprolol', 'biso 5', 'digox', 'clopidogrel', 'paracetamol', 'perindopril', 'ibuprofene'];
+  expect(typed.map(taken)).toEqual([2, 1, 5, 7, 10, 11, 14]);
+});
 
 test('a loaded list of medicines serves every doctor, and old prescriptions keep their names', async () => {
   const here = testPractice();

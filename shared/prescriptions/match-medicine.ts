@@ -92,10 +92,22 @@ function strengthsOf(text: string): Strength[] {
 /** The first numbers of a product are its strengths. The others may tell what else it contains, or how many tablets. */
 const startsWithNumbers = (asked: readonly Strength[]) => (product: string) => {
   const own = strengthsOf(product);
-  return asked.every(({ number, strength }, index) =>
-    strength ? own[index]?.strength === strength : own[index]?.number === number,
-  );
+  return asked.every((strength, index) => isSameStrength(strength, own[index]));
 };
+
+const isSameStrength = ({ number, strength }: Strength, own: Strength | undefined): boolean =>
+  strength ? own?.strength === strength : own?.number === number;
+
+/** "Ramipril/hydrochlorothiazide 5 mg/25 mg" and "Ibuprofène 20 mg/ml", but not by what follows the first comma. */
+export const isCombinedOrLiquid = (product: string): boolean => /[/+]/.test(product.split(/,(?!\d)/, 1)[0]!);
+
+/** How many of the first strengths of two products are the same. */
+export function sharedStrengths(one: string, other: string): number {
+  if (isCombinedOrLiquid(one) !== isCombinedOrLiquid(other)) return 0;
+  const [own, others] = [strengthsOf(one), strengthsOf(other)];
+  const different = own.findIndex((strength, index) => !isSameStrength(strength, others[index]));
+  return different < 0 ? own.length : different;
+}
 
 /** How the forms begin on the lists of medicines and in the languages of the model. */
 const forms = [

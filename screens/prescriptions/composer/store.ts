@@ -29,7 +29,7 @@ export type EditedBlock = MedicationBlock & {
   aiAlternatives?: readonly MedicationBlock[];
   /** The instructions are those that the product proposes. */
   isProposed?: boolean;
-  /** The name that had instructions before the line was renamed, with these. */
+  /** The product before the line was renamed, or the name that had instructions, with these. */
   former?: MedicationBlock & { isProposed?: boolean };
 };
 

@@ -17,7 +17,7 @@ import { isTypedName, nothingFound, productOf } from './use-search.ts';
 
 interface Props {
   block: EditedBlock;
-  search?(name: string): Found<DrugEntry>;
+  search?(name: string, former?: MedicationBlock): Found<DrugEntry>;
   onChange(block: EditedBlock): void;
   /** Enter in the instructions. */
   onDone(): void;
@@ -43,8 +43,8 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
   const isRenamed = useRef(false);
   const isProduct = !!(block.medicationId || block.esanteId || block.cnsId);
   const found = useMemo(
-    () => (!isProduct && name.trim() && search?.(name)) || nothingFound,
-    [isProduct, search, name],
+    () => (!isProduct && name.trim() && search?.(name, block.former)) || nothingFound,
+    [isProduct, search, name, block.former],
   );
   const { items: options, isSure } = isSearching ? found : nothingFound;
   // The name goes on paper as it was typed, perhaps without a strength.

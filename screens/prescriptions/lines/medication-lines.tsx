@@ -8,6 +8,7 @@ import type { EditedBlock } from '../composer/store.ts';
 import { type KeyedLines, keyed } from './line-keys.ts';
 import classes from './lines.module.css';
 import { MedicationLine } from './medication-line.tsx';
+import { hasTypedDose } from './renamed.ts';
 import { useDrugSearch } from './use-search.ts';
 
 export interface LinesProps {
@@ -104,7 +105,8 @@ export function MedicationLines({ blocks, onChange }: LinesProps) {
 }
 
 /** Who has typed instructions for the medicine before would take proposed ones for his own. */
-const takesProposal = ({ line2, former }: EditedBlock): boolean => !line2 && (!former || !!former.isProposed);
+const takesProposal = ({ line2, former }: EditedBlock): boolean =>
+  !line2 && !(former && hasTypedDose(former));
 
 /** The same as a field of a form. */
 export const MedicationLinesField = (props: LinesProps) => (

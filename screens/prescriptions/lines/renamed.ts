@@ -5,23 +5,31 @@ import type { EditedBlock } from '../composer/store.ts';
 
 /**
  * Gives a line another name. Its instructions stay only if that is the same medicine. Otherwise the line remembers them, in
- * case the former name comes back.
+ * case the former name comes back. It also remembers a product while another name is typed, for its strength.
  */
 export function renamed(line: EditedBlock, name: MedicationBlock): EditedBlock {
   const { line1, line2, medicationId, esanteId, cnsId, isProposed } = line;
   const former =
-    line.former ?? (line2?.trim() ? { line1, line2, medicationId, esanteId, cnsId, isProposed } : undefined);
+    line.former ??
+    (line2?.trim() || !isTyped(line)
+      ? { line1, line2, medicationId, esanteId, cnsId, isProposed }
+      : undefined);
   if (!former) return name;
   if (!(former.isProposed ? isSameProduct(former, name) : isSameMedicine(former, name)))
-    return { ...name, line2: '', former };
+    return name.medicationId && !hasTypedDose(former)
+      ? { ...name, line2: '' }
+      : { ...name, line2: '', former };
   const own = { ...name, line2: former.line2, isProposed: former.isProposed };
   // While a name is typed, it is compared with the one that had the instructions, not with that of a letter ago.
   return name.medicationId ? own : { ...own, former };
 }
 
+/** Proposed instructions are asked for again. */
+export const hasTypedDose = ({ line2, isProposed }: EditedBlock): boolean => !!line2?.trim() && !isProposed;
+
 const isTyped = ({ esanteId, cnsId }: MedicationBlock): boolean => !esanteId && !cnsId;
 
-function isSameMedicine(former: MedicationBlock, name: MedicationBlock): boolean {
+export function isSameMedicine(former: MedicationBlock, name: MedicationBlock): boolean {
   const medicine = medicineIn(former);
   // A typed name may begin with something else, such as "Gel".
   const words = isTyped(name) ? wordsIn(name) : medicineIn(name);

@@ -1,9 +1,11 @@
 import { useMemo } from 'react';
 import { type Found, type FuzzySearch, fuzzySearch } from '#shared/fuzzy-search.ts';
+import { sharedStrengths } from '#shared/prescriptions/match-medicine.ts';
 import { defaultSearchThresholds, type SearchThresholds } from '#shared/prescriptions/settings.ts';
 import type { MedicationBlock } from '#shared/records/chronic-lists.ts';
 import type { DrugEntry } from '#shared/reference/entries.ts';
 import { cachedForGood, useAnswer } from '../../data/operations.ts';
+import { isSameMedicine } from './renamed.ts';
 
 /** The defaults stand in while the doctor's own can't be read. */
 export const useSearchThresholds = (): SearchThresholds =>
@@ -23,6 +25,26 @@ export const productOf = ({
   ...{ line1: full_name, medicationId: medication_id, esanteId: esante_id, cnsId: cns_id },
 });
 
+const [SHOWN, MANY] = [30, 300];
+
+/** In a line that had this medicine before, its former strength is meant first, and so is its package. */
+export function withFormerFirst(
+  { items, ...found }: Found<DrugEntry>,
+  former: MedicationBlock,
+): Found<DrugEntry> {
+  const likeness = (drug: DrugEntry) =>
+    !isTypedName(drug) && isSameMedicine(former, productOf(drug))
+      ? sharedStrengths(former.line1 ?? '', drug.full_name)
+      : 0;
+  const meant = items.slice(0, found.sure).map((drug) => ({ drug, likeness: likeness(drug) }));
+  const sorted = meant.sort((one, other) => other.likeness - one.likeness).map(({ drug }) => drug);
+  return {
+    isSure: found.isSure,
+    sure: Math.min(found.sure, SHOWN),
+    items: [...sorted, ...items.slice(found.sure)].slice(0, SHOWN),
+  };
+}
+
 const indexes = new WeakMap<object, FuzzySearch<DrugEntry>>();
 
 /** The drug list is loaded and indexed once for the window, and again only after it has changed. */
@@ -36,7 +58,8 @@ export function useDrugSearch() {
       indexes.get(data) ??
       fuzzySearch(data, ({ full_name }) => full_name, { kind: 'product', isSecondary: isTypedName });
     indexes.set(data, index);
-    return (name: string) => index(name, threshold);
+    return (name: string, former?: MedicationBlock) =>
+      former ? withFormerFirst(index(name, threshold, MANY), former) : index(name, threshold);
   }, [data, threshold]);
   return { drugs: data, search, error: drugs.error, retry: drugs.refetch };
 }
