@@ -42,6 +42,7 @@ beforeAll(async () => {
     for (const [at, name] of ['Paul', 'Yvonne', 'Yvonne'].entries())
       db.run`INSERT INTO patients (uuid, matricule, title, surname, name, address, email)
         VALUES (randomblob(16), ${`19${5 + at}0031200000`}, '', 'Kirsch', ${name}, '', ${`kirsch${at}@example.org`})`;
+    db.run`INSERT INTO certificates_travail (patient_id, icd10_code) VALUES (1, 'F32.1')`;
     // Eighteen invoices and a reminder for Muller, one for an address that doesn't exist, one without an address.
     for (const [at, patient] of [...Array(19).fill(1), 2, 3].entries())
       db.run`INSERT INTO invoices (doctor_id, patient_id, created_at, is_pid, v2, data, total_amount, patient_amount, cns_amount, mail_at)
@@ -298,6 +299,20 @@ test('a document leaves from the history, which then shows to whom', async () =>
   await replace('À', 'confrere@example.org');
   await page.keyboard.press('Enter');
   await sees('→ confrere@example.org');
+});
+
+test('a sick leave leaves only once its sender has chosen between the patient’s copies and the employer’s', async () => {
+  await page.locator('[aria-label^="Actions"][aria-label*="Incapacité de travail"]').click();
+  await click('Envoyer par e-mail');
+  await replace('À', 'employeur@example.org');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[data-missing="À remplir"] [aria-haspopup=listbox]');
+  await (await field('Exemplaire')).click();
+  await click('Volet 2, pour l’employeur', '[role=option]');
+  await page.waitForFunction(() => !document.querySelector('[data-missing]'));
+  await click('Envoyer', '[role=dialog] button[type=submit]');
+  await sees('→ employeur@example.org');
+  expect(smtp.received.at(-1)?.raw).toMatch(/Volet.{1,3}2/);
 });
 
 test('twenty invoices and reminders leave in one go, each with its outcome, and are marked afterwards', async () => {

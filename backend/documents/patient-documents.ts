@@ -1,6 +1,7 @@
 import { type DocumentKind, isDocumentKind } from '#shared/documents/kinds/kinds.ts';
-import type { PageContext } from '#shared/documents/pages/context.ts';
+import type { CopyNumber, PageContext } from '#shared/documents/pages/context.ts';
 import { documentTitle, renderRecord } from '#shared/documents/pages/render.ts';
+import { joined } from '#shared/documents/people.ts';
 import { type PrintedDocument, printable } from '#shared/documents/print.ts';
 import { listedKinds, type RecordDocumentKind, recordKinds } from '#shared/records/kinds.ts';
 import type { DoctorData } from '../core/database.ts';
@@ -8,6 +9,20 @@ import { documentSignature } from '../printing/printing.ts';
 import { authorOf, type PatientDocument, type PatientDocumentKind, pdfOf } from '../record/record.ts';
 import { pageContext } from './page-context.ts';
 import { formStore } from './store.ts';
+
+interface DocumentCopy {
+  name?: string;
+  addressee?: number;
+  copies?: readonly CopyNumber[];
+}
+
+/** What different readers get of one document. The first is the whole document. */
+const copiesOf: Partial<Record<DocumentKind, DocumentCopy[]>> = {
+  certTravail: [
+    { name: 'Volets 1 à 3, avec le diagnostic' },
+    { name: 'Volet 2, pour l’employeur', addressee: 2, copies: [2] },
+  ],
+};
 
 /** The kinds that are filled in as forms. */
 export const formDocuments: PatientDocumentKind[] = listedKinds.filter(isDocumentKind).map(formKind);
@@ -20,10 +35,14 @@ function formKind(kind: DocumentKind): PatientDocumentKind {
     labelKey,
     title,
     list: (here, patientId) =>
-      list(here.db, [patientId]).map((row) =>
-        printedDocument(here, kind, row, documentTitle(kind, row), (context) =>
-          renderRecord(kind, row, context),
-        ),
+      list(here.db, [patientId]).flatMap((row) =>
+        (copiesOf[kind] ?? [{}]).map(({ name, addressee, copies }) => ({
+          ...printedDocument(here, kind, row, joined(' – ', documentTitle(kind, row), name), (context) =>
+            renderRecord(kind, row, { ...context, copies }),
+          ),
+          addressee,
+          copyFor: name,
+        })),
       ),
   };
 }

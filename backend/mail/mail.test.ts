@@ -119,6 +119,26 @@ test('a letter to two colleagues can be attached with the address of either, or 
   }
 });
 
+test('a sick leave can be attached whole, or as the copy that keeps the diagnosis from the employer', async () => {
+  const { ask } = await mailPractice();
+  const patientId = 1;
+  await ask('add-certificate-travail-by-patient-id', { patientId, icd10Code: 'F32.1' });
+  const { types } = await ask('mail-record-documents', { patientId });
+  const [whole, employers] = types[0]!.documents;
+  expect([whole, employers].map((copy) => copy?.title)).toEqual([
+    'Certificat d’incapacité de travail – Volets 1 à 3, avec le diagnostic',
+    'Certificat d’incapacité de travail – Volet 2, pour l’employeur',
+  ]);
+  const pageOf = async (addressee?: number) => {
+    const mark = { patientId, kind: 'certTravail', documentId: whole!.id, addressee };
+    const file = await ask('mail-record-document-file', mark);
+    const page = await text(file.open().body);
+    return ['F32.1', 'Volet 1', 'Volet 2 à', 'Volet 3 à'].filter((part) => page.includes(part));
+  };
+  expect(await pageOf()).toEqual(['F32.1', 'Volet 1', 'Volet 2 à', 'Volet 3 à']);
+  expect(await pageOf(employers!.addressee)).toEqual(['Volet 2 à']);
+});
+
 test('the practice server refuses a mail request that expects another doctor', async () => {
   const { doctors, stop } = await startTestServer();
   const [here, colleague] = doctors;

@@ -95,7 +95,7 @@ function documentSections(
   const documents = list(here, patientId);
   return (
     documents
-      // One copy of a letter is enough.
+      // One copy is enough. The first of a sick leave has all its parts.
       .filter(({ id }, at) => documents[at - 1]?.id !== id)
       .filter(({ printedWith }) => !selection.sections.some((chosen) => chosen === printedWith))
       .map(({ date, open, text }, index) => ({

@@ -17,7 +17,7 @@ export interface PatientDocumentKind {
 }
 
 export interface PatientDocument extends ListedDocument {
-  /** Tells the copies of one document apart. */
+  /** Names this copy, where a document has several. */
   copyFor?: string;
   /** Another kind whose documents print this one too, as medicines do with the text written below them. */
   printedWith?: string;
@@ -71,8 +71,8 @@ interface DocumentReference {
 }
 
 /**
- * Returns undefined for a document that is missing or belongs to another patient. Of a letter to several colleagues,
- * whoever names none gets the patient's copy.
+ * Returns undefined for a document that is missing or belongs to another patient. Where a document has several copies,
+ * whoever names no addressee gets the patient's.
  */
 export const findPatientDocument = (
   here: DoctorData,

@@ -3,7 +3,10 @@ import { recordKinds } from './kinds.ts';
 /** One document of a patient's record, as lists offer it. */
 export interface ListedDocument {
   id: number;
-  /** For a letter to several colleagues, whose copies differ only in the address: the id of this one's recipient. */
+  /**
+   * Tells the copies of one document apart: the recipient's id for a letter to several colleagues, 2 for the employer's
+   * copy of a sick leave. The copy without it is the patient's.
+   */
   addressee?: number;
   /** As it is stored. */
   date: string | null;

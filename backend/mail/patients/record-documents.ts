@@ -25,7 +25,7 @@ export function documentNames(data: DoctorData, mark: RecordMark) {
   if (!document) return null;
   return {
     title: kind?.title ?? document.title,
-    /** More than one for a letter to several colleagues. */
+    /** More than one for a letter to several colleagues and for a sick leave. */
     copies: copies.map(({ addressee, copyFor, title, extension }) => ({
       addressee,
       name: copyFor ?? title,

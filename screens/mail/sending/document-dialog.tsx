@@ -51,7 +51,7 @@ export function DocumentEmailModal({
     },
   });
   const [isSending, setSending] = useState(false);
-  const [addressee, setAddressee] = useState<number>();
+  const [chosen, setChosen] = useState<string | null>(null);
 
   return (
     <Dialog
@@ -63,24 +63,27 @@ export function DocumentEmailModal({
         {({ sender, names, letter }) => {
           if (!sender || sender.smtpMissing) return <SenderNotice email={sender?.email} onClose={onClose} />;
           if (!names) return <Alert color="yellow">{refusalText('document_not_found')}</Alert>;
+          const isAsked = names.copies.length > 1;
+          const copy = isAsked ? names.copies.find((each) => keyOf(each) === chosen) : names.copies[0];
           return (
             <DocumentLetter
               {...{ isSending, setSending, onSent, onClose }}
-              document={{ ...mark, addressee }}
-              fileName={names.copies.find((copy) => copy.addressee === addressee)?.fileName ?? names.fileName}
+              document={{ ...mark, addressee: copy?.addressee }}
+              fileName={copy?.fileName ?? names.title}
               sender={sender.email}
               proposed={letter}
             >
-              {names.copies.length > 1 && (
+              {isAsked && (
                 <Select
                   label={t('mail.copy', 'Exemplaire')}
+                  required
                   allowDeselect={false}
                   disabled={isSending}
-                  data={names.copies.map((copy) => ({ value: keyOf(copy), label: copy.name }))}
-                  value={keyOf({ addressee })}
-                  onChange={(key) =>
-                    setAddressee(names.copies.find((copy) => keyOf(copy) === key)?.addressee)
-                  }
+                  data={names.copies.map((each) => ({ value: keyOf(each), label: each.name }))}
+                  value={chosen}
+                  // The form reads the field's text as soon as a copy is chosen.
+                  searchValue={copy?.name ?? ''}
+                  onChange={setChosen}
                 />
               )}
             </DocumentLetter>
