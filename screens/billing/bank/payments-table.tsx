@@ -16,13 +16,15 @@ import { amountDiffers, candidateKey, candidateLabel, isPlain, type Reconciliati
 interface Props {
   rows: readonly ReconciliationRow[];
   setRows: Dispatch<SetStateAction<ReconciliationRow[]>>;
+  /** A CSS length. */
+  height: string;
 }
 
 const keyOf = ({ payment }: ReconciliationRow) => payment.rowIndex;
 const canBeRecorded = ({ invoice, day }: ReconciliationRow) => !!invoice && !!day;
 
 /** The transfers with their invoices. Opening a row chooses another invoice for it. */
-export function PaymentsTable({ rows, setRows }: Props) {
+export function PaymentsTable({ rows, setRows, height }: Props) {
   const { t } = useTranslation();
   const [chosen, setChosen] = useState<Key | null>(null);
   const [edited, setEdited] = useState<ReconciliationRow>();
@@ -114,7 +116,7 @@ export function PaymentsTable({ rows, setRows }: Props) {
     setEdited(undefined);
   };
   return (
-    <Box h="62vh" display="grid" style={{ gridTemplate: 'minmax(0, 1fr) / minmax(0, 1fr)' }}>
+    <Box h={height} display="grid" style={{ gridTemplate: 'minmax(0, 1fr) / minmax(0, 1fr)' }}>
       <LongTable
         label={t('bankReconciliation.title', 'Rapprochement bancaire')}
         columns={columns.map((column) => ({ ...column, isUnsorted: true }))}

@@ -221,7 +221,16 @@ export function BankReconciliationModal({ opened, onClose }: { opened: boolean; 
                 )}
           </Alert>
         )}
-        {load.data && !rows.length && (
+        {load.data && load.data.unreadable > 0 && (
+          <Alert color="yellow" role="alert">
+            {t(
+              'bankReconciliation.unreadable',
+              'Lignes illisibles : {{number}}. Leurs virements manquent ici : comparez avec l’extrait de la banque.',
+              { number: load.data.unreadable },
+            )}
+          </Alert>
+        )}
+        {load.data?.unreadable === 0 && !rows.length && (
           <Alert color="green">
             {t('bankReconciliation.allProcessed', 'Il ne reste aucun virement à rapprocher dans {{name}}.', {
               name: file?.name,
@@ -230,7 +239,11 @@ export function BankReconciliationModal({ opened, onClose }: { opened: boolean; 
         )}
         {rows.length > 0 && (
           <>
-            <PaymentsTable rows={visible} setRows={setRows} />
+            <PaymentsTable
+              rows={visible}
+              setRows={setRows}
+              height={load.data?.unreadable ? '53vh' : '62vh'}
+            />
             <Group justify="end">
               {visible.length < rows.length && (
                 <Text c="dimmed" flex={1}>

@@ -42,6 +42,46 @@ test.each([
   expect(bookingDay(statement.payments[0]!)).toBe('2026-03-05');
 });
 
+const bgl = 'Date comptable;Date valeur;Libellé;Montant;Devise';
+const split = 'Date comptable;Date valeur;Libellé;Montant débit;Montant crédit;Devise';
+const day = '30/12/2026;30/12/2026';
+test.each<[string, string[], number[], number]>([
+  [
+    'moved columns',
+    ['Date comptable;Libellé;Montant;Devise;Date valeur', '30/12/2026;Muster;63,50;EUR;30/12/2026'],
+    [],
+    1,
+  ],
+  [
+    'a line break in a text',
+    [bgl, `${day};"Muster`, 'Facture 12";63,50;EUR', `${day};Weber;50,00;EUR`],
+    [5000],
+    1,
+  ],
+  [
+    'columns of their own',
+    [split, `${day};Remboursement;12,50;;EUR`, `${day};Muster;0,00;63,50;EUR`],
+    [6350],
+    0,
+  ],
+  [
+    'one column for both',
+    [split.replace('débit;Montant crédit', 'débit/crédit'), `${day};Muster;63,50;EUR`],
+    [6350],
+    0,
+  ],
+  [
+    'debits and a balance',
+    [bgl, `${day};Loyer;-900,00;EUR`, `${day};Avis;0,00;EUR`, '', 'Solde;;9.000,00'],
+    [],
+    0,
+  ],
+])('%s: the credits of a statement, and its unreadable lines', (_, lines, credits, unreadable) => {
+  const statement = parseBankStatement(lines.join('\n'), 'BGL')!;
+  expect(statement.payments.map(({ amountCents }) => amountCents)).toEqual(credits);
+  expect(statement.unreadable).toBe(unreadable);
+});
+
 const candidate = (
   invoiceId: number,
   own: Partial<ReconciliationCandidate> = {},

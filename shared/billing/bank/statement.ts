@@ -22,12 +22,18 @@ export interface BankStatement {
   bank: Bank;
   accountIban: string | null;
   payments: BankPayment[];
+  /** How many dated lines have no readable amount in its place: the bank may have changed its columns. */
+  unreadable: number;
 }
 
 interface Format {
   isHeader(line: string): boolean;
   separator: string;
-  read(fields: string[]): Omit<BankPayment, 'rowIndex'>;
+  /** The amount is null if it can't be read. */
+  read(
+    fields: string[],
+    headings: string[],
+  ): Omit<BankPayment, 'rowIndex' | 'amountCents'> & { amountCents: Cents | null };
 }
 
 /** The banks' CSV exports. They were tried on samples of our own only. */
@@ -35,11 +41,15 @@ const formats: Record<Bank, Format> = {
   BGL: {
     isHeader: (line) => /date\s*comptable/i.test(line) && /montant/i.test(line) && line.includes(';'),
     separator: ';',
-    read: ([date = '', valueDate = '', message = '', ...rest]) => {
-      // The amount comes with its currency and, in some exports, a sign of its own.
+    read: ([date = '', valueDate = '', message = '', ...rest], headings) => {
+      // The amount comes with its currency and, in some exports, a sign or a column for debits.
       const fields = rest.slice(0, 4);
-      const isDebit = fields.some((field) => /^(-|d|db|d[ée]bit)$/i.test(field));
-      const amountCents = isDebit ? 0 : (fields.map(readAmount).find(Boolean) ?? 0);
+      const amounts = fields.map(readAmount);
+      const at = amounts.findIndex(Boolean);
+      const isDebit =
+        fields.some((field) => /^(-|d|db|d[ée]bit)$/i.test(field)) ||
+        /^(?!.*cr[ée]dit).*d[ée]bit/i.test(headings.slice(3)[at] ?? '');
+      const amountCents = isDebit ? 0 : (amounts[at] ?? (amounts.includes(0) ? 0 : null));
       return { date, valueDate, kind: '', ...divided(message), amountCents };
     },
   },
@@ -69,15 +79,24 @@ export function parseBankStatement(text: string, preferred: Bank): BankStatement
   const bank = [preferred, ...banks].find((each) => lines.some(formats[each].isHeader));
   if (!bank) return null;
   const { isHeader, separator, read } = formats[bank];
+  const fieldsOf = (line: string) => Papa.parse<string[]>(line, { delimiter: separator }).data[0] ?? [];
   const header = lines.findIndex(isHeader);
+  const headings = fieldsOf(lines[header]!);
+  const dateColumn = headings.findIndex((heading) => /dat(e|um)/i.test(heading));
+  let unreadable = 0;
   const payments = lines.flatMap((line, rowIndex) => {
     if (rowIndex <= header || !line.trim()) return [];
-    const fields = Papa.parse<string[]>(line, { delimiter: separator }).data[0] ?? [];
+    const fields = fieldsOf(line);
     // A POST message keeps the blank after each of its commas.
-    const payment = read(fields.map((field, index) => (index < 8 ? field.trim() : field)));
-    return payment.amountCents > 0 ? { rowIndex, ...payment } : [];
+    const { amountCents, ...payment } = read(
+      fields.map((field, index) => (index < 8 ? field.trim() : field)),
+      headings,
+    );
+    if (amountCents === null && bookingDay({ date: fields[dateColumn] ?? '' })) unreadable++;
+    return amountCents && amountCents > 0 ? { rowIndex, ...payment, amountCents } : [];
   });
-  return { bank, accountIban: bank === 'POST' ? null : ibanIn(lines.slice(0, header).join('\n')), payments };
+  const accountIban = bank === 'POST' ? null : ibanIn(lines.slice(0, header).join('\n'));
+  return { bank, accountIban, payments, unreadable };
 }
 
 /** The first Luxembourg IBAN of a text, without its blanks. */
@@ -85,16 +104,16 @@ export const ibanIn = (text: string): string | null =>
   /LU\d\d(?: ?[0-9A-Z]{4}){4}/.exec(text.toUpperCase())?.[0].replaceAll(' ', '') ?? null;
 
 /** The booking date as "2026-03-05", or null if it can't be read. */
-export const bookingDay = ({ date }: BankPayment): string | null =>
+export const bookingDay = ({ date }: Pick<BankPayment, 'date'>): string | null =>
   parseDateInput(
     date.split(/[ T]/)[0]!.replace(/^(\d\d?[-./]\d\d?[-./])(\d\d)$/, (_, day, year) => `${day}20${year}`),
   );
 
-/** Reads "1.234,50", "1,234.50", "+12,5 EUR" and "12,50-". Anything else counts as 0. */
-function readAmount(text: string): Cents {
+/** Reads "1.234,50", "1,234.50", "+12,5 EUR" and "12,50-". Returns null for anything else. */
+function readAmount(text: string): Cents | null {
   const plain = text.replace(/[\s'€]|EUR/gi, '');
   const [, before, whole, decimals = '', after] =
     /^([+-]?)(\d{1,9}|\d{1,3}(?:[.,]\d{3}){1,2})(?:[.,](\d{1,2}))?([+-]?)$/.exec(plain) ?? [];
-  if (!whole) return 0;
+  if (!whole) return null;
   return cents(`${before === '-' || after === '-' ? '-' : ''}${whole.replace(/\D/g, '')},${decimals}`);
 }
