@@ -7,7 +7,7 @@ export interface SentResult {
   name?: string;
   reference?: string;
   laboratory?: string;
-  status?: 'Partiel' | 'Complet';
+  status?: 'Partiel' | 'Complet' | 'Corrigé' | 'Final';
   title?: string;
   /** Null for a report without values, as radiologists send. */
   analysis?: string | null;

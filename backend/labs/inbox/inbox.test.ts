@@ -291,7 +291,8 @@ test('a final result replaces the partial one and keeps what users chose, but ne
   expect(readFileSync((await readDocument(here, id)).path)).toEqual(resultFiles(ELISE).pdf);
 });
 
-test.each<[string, sent: (Partial<SentResult> & { as?: string })[], listed: number[]]>([
+type Sent = Partial<SentResult> & { as?: string; written?: string };
+test.each<[string, sent: Sent[], listed: number[]]>([
   ['values under one heading', [{}, { analysis: 'Frottis' }], [1, 2]],
   ['values under one heading and name', [{ as: 'a' }, { as: 'a', analysis: 'Frottis' }], [1, 2]],
   ['radiology reports', [{ analysis: null }, { analysis: null, title: 'THORAX' }], [1, 2]],
@@ -336,9 +337,17 @@ test.each<[string, sent: (Partial<SentResult> & { as?: string })[], listed: numb
     [1, 2],
   ],
   ['two laboratories’ requests of one number', [{}, { laboratory: 'Labo B' }], [1, 2]],
+  ...(['Partiel', 'Corrigé', 'Final'] as const).map((status): [string, Sent[], number[]] => [
+    `a partial result, the complete one and its correction as "${status}"`,
+    [{ status: 'Partiel' }, {}, { status, value: 14 }],
+    [2, 3],
+  ]),
+  ['a result and its older version, which comes late', [{}, { value: 14, written: '2026-03-04' }], [1, 2]],
 ])('of %s, the record lists what no later one repeats', async (_, sent, listed) => {
-  for (const [index, { as = `${index}`, ...result }] of sent.entries())
-    await send({ ...ELISE, ...result }, { fileName: `${as}.pdf`, xmlFileName: `${as}.xml` });
+  for (const [index, { as = `${index}`, written = '2026-03-05', ...result }] of sent.entries()) {
+    const modified = { pdfModifiedAt: `${written}T09:00:00`, xmlModifiedAt: `${written}T09:00:00` };
+    await send({ ...ELISE, ...result }, { fileName: `${as}.pdf`, xmlFileName: `${as}.xml`, ...modified });
+  }
   expect(await listedResults()).toEqual(listed);
 });
 

@@ -45,6 +45,25 @@ test('a partial result becomes a task, and the complete one updates it', async (
   );
 });
 
+test('a correction opens the task of a complete result again, and stands above it until a complete one replaces both', async () => {
+  const here = testPractice();
+  addPatient(here, ELISE);
+  const wrong = await deliver(here, ELISE);
+  await expect.poll(() => openTasks(here)).toMatchObject([{ labSummary: { count: 0 } }]);
+  const { uuid } = (await openTasks(here))[0]!;
+  await here.ask('update-task', { uuid, changes: [{ kind: 'done' }] });
+  const corrected = await deliver(here, { ...ELISE, status: 'Corrigé', value: 7.1 }, 'b');
+  const first = [{ name: 'Hémoglobine', value: '7.1' }];
+  await expect.poll(() => openTasks(here)).toMatchObject([{ uuid, labels: [], labSummary: { first } }]);
+  const documents = async () => {
+    const { document, furtherDocuments } = await here.ask('get-task', { uuid });
+    return [document, ...furtherDocuments].map((each) => each?.fileId);
+  };
+  expect(await documents()).toEqual([corrected, wrong]);
+  const complete = await deliver(here, { ...ELISE, value: 7.2 }, 'c');
+  await expect.poll(documents).toEqual([complete]);
+});
+
 test('the parts of a request make one task, which shows and warns of all', async () => {
   const here = testPractice();
   const [elise, ben] = [addPatient(here, ELISE), addPatient(here, { matricule: '1962110754321' }, 'Ben')];

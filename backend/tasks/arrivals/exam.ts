@@ -25,7 +25,7 @@ export interface Arrival {
 /** A lab exam with all its deliveries, or a single document. It has one task. */
 export interface Exam {
   roots: Arrival[];
-  /** The document that stands for the exam: its complete result if there is one, the newest at that. */
+  /** The document that stands for the exam: the one that came last, which may correct a complete result. */
   document: Arrival;
   /** A part of it isn't complete yet. */
   isPartial: boolean;
@@ -59,12 +59,9 @@ export function readExam(db: Database, fileId: number): Exam | null {
     db,
     roots.map(({ id }) => id),
   );
-  const complete = roots.filter(({ status }) => status === 'Complet');
   return {
     roots,
-    document: (complete.length ? complete : roots).reduce((best, each) =>
-      each.noticeId > best.noticeId ? each : best,
-    ),
+    document: roots.reduce((last, each) => (each.noticeId > last.noticeId ? each : last)),
     isPartial: roots.some(({ id, status }) => isPartial(status) && !superseded.has(id)),
     isUnread: roots.some(({ isUnread }) => isUnread),
     isImportant: roots.some(({ isImportant }) => isImportant),
