@@ -4,6 +4,7 @@ import { PDFDocument } from '@cantoo/pdf-lib';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database, insert } from '#backend/core/database.ts';
+import { word97Document } from '#backend/documents/word/testing.ts';
 import { pdfFromTextPages } from '#backend/files/files.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
 import type { Application } from './application.ts';
@@ -215,6 +216,15 @@ test('each file is shown or explained, and none of them runs', async () => {
   );
   await closeDialog();
 
+  await drop(
+    'letter.doc',
+    word97Document(['Amlodipine', '370801'], [' 62,5 '], ['(', '096a01006df0'], ['g']),
+  );
+  const old = await (await page.waitForSelector(`${PREVIEW} iframe`, { visible: true }))!.contentFrame();
+  expect(await old!.$eval('section', (sheet) => sheet.innerHTML)).toBe('<s>Amlodipine</s> 62,5 μg');
+  expect(await page.$$(`${PREVIEW} [role=alert]`)).toEqual([]);
+  await closeDialog();
+
   await drop('fax.tif', fax);
   await page.waitForSelector(`${PREVIEW} [aria-label="Page 2 sur 2"] canvas`);
   const sheet = await page.waitForSelector(`${PREVIEW} [aria-label="Page 1 sur 2"] canvas`);
@@ -236,7 +246,7 @@ test('each file is shown or explained, and none of them runs', async () => {
 
   await drop('empty.pdf', '');
   await shows('Ce fichier est vide', '[role=alert]');
-  expect(db.value`SELECT count(*) FROM files`).toBe(15);
+  expect(db.value`SELECT count(*) FROM files`).toBe(16);
 });
 
 test('an incoming document is filed by keyboard, and a lab result makes its patient', async () => {

@@ -16,7 +16,7 @@ test.each([
   ['<w:sym w:font="MS Gothic" w:char="2612"/>', '☒'],
   [`${inFont('Symbol', 'm')}<w:r><w:t>g</w:t></w:r>`, 'μg'],
   [inFont('Wingdings', '\uf0fe&#xF0E0;&#61694;'), '☑→☑'],
-  [inFont('Symbol', '5 &lt; 6 ´ 2'), '5 &lt; 6 × 2'],
+  [inFont('Symbol', '5\u00a0&lt; 6 ´ 2'), '5\u00a0&lt; 6 × 2'],
   // Only its own font shows it.
   [inFont('Wingdings', '\uf0ff'), '\uf0ff'],
   [inFont('Arial', 'm', '<w:rPrChange><w:rPr><w:rFonts w:ascii="Symbol"/></w:rPr></w:rPrChange>'), 'm'],

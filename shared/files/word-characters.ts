@@ -72,7 +72,8 @@ export const isUnknownSymbol = (text: string): boolean => /[\uf000-\uf0ff]/.test
 /** The same character in Unicode. One that isn't known gets the code by which only its font shows it. */
 export function symbolText(font: string | undefined, character: string): string {
   const code = character.charCodeAt(0);
-  if (!isSymbolFont(font) || (code > 0xff && !isUnknownSymbol(character))) return character;
+  const isSymbol = code <= 0xff ? character !== '\u00a0' : isUnknownSymbol(character);
+  if (!isSymbolFont(font) || !isSymbol) return character;
   const position = code & 0xff;
   const known = symbolFonts[font!]!.map(([start, characters]) => characters[position - start]).find(Boolean);
   return known ?? String.fromCharCode(0xf000 + position);

@@ -127,16 +127,18 @@ const kinds: Kind[] = [
     types: ['doc', 'docx'],
     problem:
       'This Word document cannot be read as text (it may be under a password, damaged, of Word 95, or not a Word document).',
-    async read({ path, type }) {
+    async read({ path }) {
       const { headers, body, footnotes, textboxes } = await readWordDocumentText(createReadStream(path));
       const text = [headers, body, textboxes, footnotes].filter((part) => part.trim()).join('\n\n');
       return {
         kind: 'Word document',
         text,
         problem: text ? null : 'This Word document has no text.',
-        textFrom: `the text of the Word document (its layout, tables${
-          type === 'doc' ? ', symbols such as ≤ or μ' : ''
-        } and pictures are not given)`,
+        textFrom: `the text of the Word document (its layout, tables and pictures are not given${
+          text.includes('\ufffc')
+            ? '; \ufffc stands for a picture, a comment or a form field without text'
+            : ''
+        })`,
       };
     },
   },

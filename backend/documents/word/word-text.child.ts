@@ -1,8 +1,8 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import WordExtractor from 'word-extractor';
-import WordOleExtractor from 'word-extractor/lib/word-ole-extractor.js';
 import { writeWordCharacters } from '#shared/files/word-characters.ts';
 import { serveProcess } from '../../core/processes/process.ts';
+import { markStruckOut, OBJECT, SOFT_HYPHEN, UNKNOWN } from './word-97.ts';
 
 interface Upload {
   /** Returns undefined at the end. */
@@ -16,11 +16,19 @@ export const wordTasks = serveProcess({
     const bytes = Buffer.concat(chunks);
     const isDocx = bytes.toString('latin1', 0, 2) === 'PK';
     const document = await new WordExtractor().extract(isDocx ? toReadableDocx(bytes) : bytes);
+    const clean = (text: string) => cleanText(isDocx ? joinStruck(text) : markStruckOut(text));
+    // A letterhead's logo is nothing to read.
+    const cleanHeader = (text: string) => clean(text.replaceAll(OBJECT, ''));
     return {
       body: clean(document.getBody()),
-      headers: clean(document.getHeaders()),
+      headers: cleanHeader(document.getHeaders()),
       footnotes: clean(document.getFootnotes()),
-      textboxes: clean(document.getTextboxes()),
+      textboxes: [
+        clean(document.getTextboxes({ includeHeadersAndFooters: false })),
+        cleanHeader(document.getTextboxes({ includeBody: false })),
+      ]
+        .join('\n')
+        .trim(),
     };
   },
 });
@@ -67,22 +75,12 @@ const markStruck = (xml: string): string =>
     return isStruck.test(properties) ? run.replace(/(<w:t(?: [^<>]*)?>)([^<]+)/g, '$1~~$2~~') : run;
   });
 
-const UNKNOWN = '\ufffd';
-const SOFT_HYPHEN = '\u00ad';
+/** Two runs that are both struck out may stand side by side. */
+const joinStruck = (text: string) => text.replaceAll(SOFT_HYPHEN, '').replaceAll('~~~~', '');
 
 /** Only its own font can show a character of the second kind. */
-const clean = (text: string) =>
+const cleanText = (text: string) =>
   text
     .replaceAll(SOFT_HYPHEN, '')
-    // Between two runs that are both struck out.
-    .replaceAll('~~~~', '')
     .replace(/[\uf000-\uf0ff]/g, UNKNOWN)
     .trim();
-
-const { writePieces } = WordOleExtractor.prototype;
-/** A ".doc" has control characters for its hyphens. The package writes "undefined" for one, and leaves the other. */
-WordOleExtractor.prototype.writePieces = function (...files) {
-  writePieces.apply(this, files);
-  for (const piece of this._pieces)
-    piece.text = piece.text.replaceAll('\x1e', '\u2011').replaceAll('\x1f', SOFT_HYPHEN);
-};

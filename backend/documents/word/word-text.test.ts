@@ -1,6 +1,7 @@
 import { Readable } from 'node:stream';
 import { strToU8, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
+import { type Part, word97Document } from './testing.ts';
 import { readWordDocumentText } from './word-text.ts';
 
 const read = async (bytes: Uint8Array) =>
@@ -16,41 +17,6 @@ const docx = (body: string) =>
       `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body>${body}</w:body></w:document>`,
     ),
   });
-
-/** A compound file with the two streams of a Word 97 document that has nothing but text. */
-function doc(text: string): Buffer {
-  const file = Buffer.alloc(512 * 19);
-  const numbers = (at: number, ...values: number[]) =>
-    values.forEach((value, index) => void file.writeInt32LE(value, at + 4 * index));
-  const sector = (number: number) => 512 * (number + 1);
-  file.write('d0cf11e0a1b11ae1', 'hex');
-  numbers(24, 0x0003003e, 0x0009fffe, 6, 0, 0, 1, 1, 0, 4096, -2, 0, -2, 0, 0, ...Array(108).fill(-1));
-  numbers(sector(0), -3, -2, 3, 4, 5, 6, 7, 8, 9, -2, 11, 12, 13, 14, 15, 16, 17, -2, ...Array(110).fill(-1));
-  for (const [index, [name, type, right, child, start]] of (
-    [
-      ['Root Entry', 5, -1, 1, -2],
-      ['WordDocument', 2, 2, -1, 2],
-      ['1Table', 2, -1, -1, 10],
-    ] as const
-  ).entries()) {
-    const entry = sector(1) + 128 * index;
-    file.write(name, entry, 'utf16le');
-    file.writeUInt16LE(2 * name.length + 2, entry + 64);
-    file.writeUInt8(type, entry + 66);
-    numbers(entry + 68, -1, right, child);
-    numbers(entry + 116, start, type === 2 ? 4096 : 0);
-  }
-  const document = sector(2);
-  numbers(document, 0xa5ec);
-  file.writeUInt16LE(0x0200, document + 10);
-  numbers(document + 0x4c, text.length);
-  file.write(text, document + 1024, 'utf16le');
-  const table = sector(10);
-  file.writeUInt8(2, table);
-  numbers(table + 1, 16, 0, text.length);
-  numbers(table + 15, 1024);
-  return file;
-}
 
 test.each([
   ['<w:p><w:r><w:t>1</w:t><w:noBreakHyphen/><w:t>2 cp</w:t></w:r></w:p>', '1‑2 cp'],
@@ -80,6 +46,50 @@ test('a long text keeps its accents', async () => {
   expect(await read(docx(`<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`))).toBe(text);
 });
 
-test('a .doc file has hyphens of its own', async () => {
-  expect(await read(doc('Lévo\x1fthyrox 1\x1e2 cp\r'))).toBe('Lévothyrox 1‑2 cp');
+test.each<[string, Part[]]>([
+  ['Lévothyrox 1‑2 cp', [['Lévo\x1fthyrox 1\x1e2 cp']]],
+  // The letter spacing is an odd number.
+  ['Tension 13,5 (repos)', [['Tension 13'], [',5', '40880500'], [' (repos)', '408800004f4a0000']]],
+  [
+    '62,5 μg à 38 °C (3×)',
+    [
+      ['62,5 '],
+      ['(', '096a01006df0'],
+      ['g à 38 '],
+      ['\uf0b0', '4f4a0100'],
+      ['C (3'],
+      ['\xb4', '4f4a0100'],
+      [')'],
+    ],
+  ],
+  [
+    '~~Amlodipine~~ Ramipril\n~~62,5 μg~~',
+    [
+      ['Amlo', '370801'],
+      ['dipine', '532a01'],
+      [' Ramipril', '370800'],
+      ['\r62,5 ', '370801'],
+      ['m', '3708014f4a0100'],
+      ['g', '370881'],
+    ],
+  ],
+  [
+    'Valide',
+    [
+      ['Périmé', '000801'],
+      ['Valide', '000800'],
+    ],
+  ],
+  ['a\tb\t\ndeux', [['a\x07b\x07'], ['\x07', '', '172401'], ['deux', '', '172401']]],
+  [
+    'Oui ￼ non ￼ nom Weber ￼',
+    [
+      [
+        'Oui \x13 FORMCHECKBOX \x01\x14\x15 non \x13 FORMDROPDOWN \x01\x15 nom \x13 FORMTEXT \x01\x14Weber\x15 \x01',
+      ],
+    ],
+  ],
+  ['~~~~~~~~\n�', [['~~~~~~~~\r\ue001']]],
+])('the text of a .doc file: %s', async (text, parts) => {
+  expect(await read(word97Document(...parts))).toBe(text);
 });

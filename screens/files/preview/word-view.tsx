@@ -90,14 +90,28 @@ async function draw(blob: Blob, pages: HTMLElement, styles: HTMLElement): Promis
     const { headers, body, footnotes, textboxes } = await upload('read-word-document-text', {}, blob);
     const page = pages.appendChild(document.createElement('section'));
     page.className = 'text-page';
-    page.textContent = [headers, body, textboxes, footnotes].filter(Boolean).join('\n\n');
-    return false;
+    const text = [headers, body, textboxes, footnotes].filter(Boolean).join('\n\n');
+    page.append(...text.replaceAll(OBJECT, '[…]').split(STRUCK_OUT).map(drawStruckOut));
+    return !text.includes(OBJECT) && !text.includes(UNKNOWN);
   }
   const original = signature === ZIP_SIGNATURE ? blob : flatWordXmlToDocx(await blob.text());
   const { docx, texts, hasMore } = await toDrawableDocx(original);
   await renderAsync(docx, pages, styles, { inWrapper: false, useBase64URL: true, renderAltChunks: false });
   uncoverText(pages);
   return !hasMore && areDrawn(texts, pages);
+}
+
+/** Of a ".doc" file, only the text is drawn. This stands for a picture, a comment or a form field without a text. */
+const OBJECT = '\ufffc';
+/** A symbol that only its own font shows. */
+const UNKNOWN = '\ufffd';
+const STRUCK_OUT = /(?<!~)~~([^~\n]+)~~(?!~)/;
+
+function drawStruckOut(text: string, index: number): string | HTMLElement {
+  if (index % 2 === 0) return text;
+  const struckOut = document.createElement('s');
+  struckOut.textContent = text;
+  return struckOut;
 }
 
 function areDrawn(texts: string[], pages: HTMLElement): boolean {
