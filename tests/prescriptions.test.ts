@@ -156,6 +156,25 @@ test('a prescription is renewed with one tick, and a medicine proposes its usual
   await composerHolds(1);
 });
 
+test('who corrects a medicine’s name goes on with its dose, or writes another one', async () => {
+  const dose = () =>
+    page.$eval('[data-current] [data-demo=instructions]', (field) => (field as HTMLTextAreaElement).value);
+  await page.focus(newLine);
+  await choose('levothyrox', 'Lévothyroxine 50');
+  await page.keyboard.type('1 le matin');
+  for (const [name, product, typed, written] of [
+    ['levothyrox 100', 'Lévothyroxine 100', ' et 1 le soir', '1 le matin et 1 le soir'],
+    ['levothyrox 50', 'Lévothyroxine 50', '2 le matin, ', '2 le matin, '],
+    ['levothyrox 100', 'Lévothyroxine 100', '1 le soir', '2 le matin, 1 le soir'],
+  ] as const) {
+    await page.click(newLine, { count: 3 });
+    await choose(name, product);
+    await page.keyboard.type(typed);
+    expect(await dose()).toBe(written);
+  }
+  await page.locator(`${newLine} ~ [aria-label="Retirer cette ligne"]`).click();
+});
+
 test('the composer is kept as a template and as a chronic list, and filled again from each', async () => {
   await fromMenu('[aria-keyshortcuts=F3]', 'Garder comme modèle');
   await page.waitForSelector('[role=dialog] input:focus');

@@ -29,6 +29,10 @@ const isPlainEnter = (event: KeyboardEvent) =>
   event.key === 'Enter' &&
   !(event.shiftKey || event.ctrlKey || event.metaKey || event.nativeEvent.isComposing);
 
+function putCaretAtEnd(field: HTMLTextAreaElement | null) {
+  field?.setSelectionRange(field.value.length, field.value.length);
+}
+
 /**
  * A medicine and its instructions. Enter takes the highlighted product, which is only highlighted by itself if it is surely
  * the typed one. Otherwise, and after Escape, Enter keeps the name as typed.
@@ -41,6 +45,8 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
   const [monograph, setMonograph] = useState<DrugEntry | null>(null);
   const instructions = useRef<HTMLTextAreaElement>(null);
   const isRenamed = useRef(false);
+  /** The first key goes on with the selected instructions if it is a blank, a comma or a line break, and replaces them otherwise. */
+  const mayGoOn = useRef(false);
   const isProduct = !!(block.medicationId || block.esanteId || block.cnsId);
   const found = useMemo(
     () => (!isProduct && name.trim() && search?.(name, block.former)) || nothingFound,
@@ -69,8 +75,13 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
   }, [isSearching, name]);
   const proposed = block.isProposed ? block.line2 : '';
   useLayoutEffect(() => {
-    if (proposed && document.activeElement === instructions.current) instructions.current?.select();
+    if (proposed && document.activeElement === instructions.current) selectInstructions();
   }, [proposed]);
+
+  function selectInstructions() {
+    instructions.current?.select();
+    mayGoOn.current = true;
+  }
 
   function rename(product: MedicationBlock) {
     isRenamed.current = true;
@@ -82,9 +93,8 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
       setSearching(false);
       change?.();
     });
-    const field = instructions.current;
-    field?.setSelectionRange(field.value.length, field.value.length);
-    field?.focus();
+    putCaretAtEnd(instructions.current);
+    instructions.current?.focus();
   }
   const choose = (drug: DrugEntry) => goToInstructions(() => rename(productOf(drug)));
   function empty() {
@@ -153,17 +163,23 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
                 const { isProposed: _, former: __, ...line } = block;
                 onChange({ ...line, line2: currentTarget.value });
               }}
-              // A click only sets the cursor. Keys under another name replace what stood there.
+              // A click only sets the cursor.
               onMouseDown={() => {
                 isRenamed.current = false;
+                mayGoOn.current = false;
               }}
               onFocus={({ currentTarget }) => {
                 setWasInInstructions(true);
                 if (!onRemove && !block.isNamed && name.trim()) onChange({ ...block, isNamed: true });
-                if (isRenamed.current) currentTarget.select();
+                // Who corrects the name in mid-sentence goes on with the sentence.
+                if (isRenamed.current && !onRemove && /\s$/.test(currentTarget.value))
+                  putCaretAtEnd(currentTarget);
+                else if (isRenamed.current) selectInstructions();
                 isRenamed.current = false;
               }}
               onKeyDown={(event) => {
+                if (mayGoOn.current && /^([ ,]|Enter)$/.test(event.key)) putCaretAtEnd(event.currentTarget);
+                if (event.key !== 'Shift') mayGoOn.current = false;
                 if (!isPlainEnter(event)) return;
                 event.preventDefault();
                 onDone();
