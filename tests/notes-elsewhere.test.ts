@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Database } from '#backend/core/database.ts';
 import { writeJson } from '#backend/core/files/files.ts';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { passwordHeader } from '#backend/network/routes.ts';
@@ -130,6 +131,37 @@ test('who can open it reads his notes, which a letter takes along, and a prescri
   expect(await print(true)).toContain(
     'Allergies : Pénicilline Noté par un confrère du cabinet : Sulfamides.',
   );
+});
+
+test('a letter that tells the allergies says before it is printed which of them it lacks', async () => {
+  const page = await openRecord(server, 'locum');
+  const closed = '[role=dialog] ::-p-text(Autres notes chez Dr Jean Muller)';
+  const unread = '[role=dialog] ::-p-text(les données fixes)';
+  async function openLetter(text: string) {
+    await page.locator('[aria-label="Texte"]').click();
+    await page.locator('[data-current] textarea[data-composer-focus]').fill(text);
+    await page.locator('[aria-label="Imprimer"], button ::-p-text(Imprimer)').click();
+    await page.locator('[role=dialog] button ::-p-text(En faire une lettre)').click();
+    await page.waitForSelector('[aria-label="Ajouter un médecin"]');
+  }
+  await openLetter('Merci de votre aide.');
+  expect(await page.$(closed)).toBeNull();
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+
+  const db = new Database(join(server.data, 'multi-corvan-tide', served.code, 'db.db'));
+  db.script('ALTER TABLE fixed_data RENAME TO unreadable');
+  await page.reload({ waitUntil: 'networkidle0' });
+  await openLetter('Allergies : {allergies}.');
+  await page.waitForSelector(closed);
+  await page.waitForSelector(unread);
+  db.script('ALTER TABLE unreadable RENAME TO fixed_data');
+  db.close();
+  await page.locator('[role=dialog] button ::-p-text(Réessayer)').click();
+  await page.waitForSelector(unread, { hidden: true });
+  await page.locator('[role=dialog] button ::-p-text(Imprimer)').click();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  expect((await printer.sheets()).join(' ')).toContain('Allergies : Pénicilline.');
 });
 
 test('a number that is filled in beside the open record brings what is noted under it', async () => {

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import type { PrescriptionContent } from '#shared/prescriptions/pages.ts';
 import type { Text } from '../data/text.ts';
 import { extensionPoint, type Slot } from '../shell/extensions.tsx';
@@ -33,6 +34,8 @@ export interface LetterDialogProps extends ComposerDialogProps {
   content: PrescriptionContent;
   /** Stores the letter, and takes what it was made of out of the composer. */
   store: StorePrescription;
+  /** What to know before it is printed. */
+  notice: ReactNode;
 }
 
 /** Lets the doctor add the certificates that the prescription check needs. */

@@ -25,7 +25,7 @@ import { letterDeliveries } from '../extension-points.ts';
 import { LetterRecipientsPanel } from './recipients-panel.tsx';
 
 /** Stores the composer's text or medicines as a letter, and prints it for each recipient. */
-export function NewLetterDialog({ patientId, content, store, onClose }: LetterDialogProps) {
+export function NewLetterDialog({ patientId, content, store, notice, onClose }: LetterDialogProps) {
   const request = useRequest();
   const patient = usePatient(patientId).data;
   // The history reads a text's lines trimmed, and a reprint must look like the first print.
@@ -48,7 +48,7 @@ export function NewLetterDialog({ patientId, content, store, onClose }: LetterDi
   return (
     <NewPrescriptionDialog
       {...letter}
-      {...{ patientId, save, onClose }}
+      {...{ patientId, save, notice, onClose }}
       id={useAnswer('get-texts-next-id', {})}
     />
   );

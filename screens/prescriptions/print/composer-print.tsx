@@ -7,11 +7,12 @@ import { namedBlocks, type PrescriptionHead, trimLines } from '#shared/prescript
 import { isUnanswered } from '../../data/bridge.ts';
 import { useAnswer, useRequest } from '../../data/operations.ts';
 import { useRecordSettings } from '../../record/layout/record-layout.ts';
+import { NotesMissingInText } from '../../record/page/record-failures.tsx';
 import { SlotContent, useExtensions } from '../../shell/extensions.tsx';
 import { isTextAttached, textOf, useComposer } from '../composer/store.ts';
 import { type ComposerDialogProps, letterDialogs } from '../extension-points.ts';
 import { NewPrescriptionDialog } from './print-dialog.tsx';
-import { useRecordTokens } from './record-tokens.ts';
+import { notedTypesIn, useRecordTokens } from './record-tokens.ts';
 
 /** Older prescriptions state no day. */
 const WEIGHT_LINE = /^Poids : [\d.,]+ kg( \(\d\d\/\d\d\/\d{4}\))?$/;
@@ -50,7 +51,8 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
   // The default is for prescriptions: the letter's dialog has no box to take the weight out again.
   const withWeight = chosenWeight ?? (hadWeight || (!!addsWeight && !isLetter));
 
-  const typed = withText && context ? fill(textOf({ textLines }), context, isLetter).trimEnd() : '';
+  const template = withText ? textOf({ textLines }) : '';
+  const typed = context ? fill(template, context, isLetter).trimEnd() : '';
   // The store returns lines trimmed, and the first print must look like every later one.
   const text = joined('\n\n', trimLines(typed), withWeight && latestWeight ? `Poids : ${latestWeight}` : '');
 
@@ -82,14 +84,20 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
     );
   }
 
+  const notice = (
+    <NotesMissingInText {...{ patientId }} typeIds={notedTypesIn(template)} isOfAll={isLetter} />
+  );
   // The letter must not open on a text whose tokens are still to be filled.
   if (isLetter && letterDialog && context)
     return (
-      <SlotContent slot={letterDialog} props={{ patientId, onClose, content: { blocks, text }, store }} />
+      <SlotContent
+        slot={letterDialog}
+        props={{ patientId, onClose, content: { blocks, text }, store, notice }}
+      />
     );
   return (
     <NewPrescriptionDialog
-      {...{ patientId, save, onClose }}
+      {...{ patientId, save, notice, onClose }}
       id={nextId}
       title={t('composer.prescription', 'Ordonnance')}
       hasParticulars={!isAnalys}

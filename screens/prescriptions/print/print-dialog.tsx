@@ -40,6 +40,8 @@ interface Props {
   printLabel?: string;
   /** What the button for the PDF says, if `enclose` does more than add pages. */
   pdfLabel?: string;
+  /** What to know before it is printed. */
+  notice?: ReactNode;
   onClose(): void;
   /** Further choices, under the fields. */
   children?: ReactNode;
@@ -47,7 +49,7 @@ interface Props {
 
 /** The print step of all prescriptions. Enter stores a new one, then prints it under the id that it got. */
 export function PrescriptionPrintDialog(props: Props) {
-  const { title, render, save, hasParticulars, onClose, children } = props;
+  const { title, render, save, hasParticulars, notice, onClose, children } = props;
   const { isLetter, jobsOf, enclose, send, isIncomplete, isPrintDisabled, printLabel, pdfLabel } = props;
   const { signature, control: signatureChoice } = useSignatureChoice(props.context.doctor);
   const context = { ...props.context, signature };
@@ -110,6 +112,7 @@ export function PrescriptionPrintDialog(props: Props) {
             pdfLabel={pdfLabel}
           >
             {controls}
+            {notice}
             {isLetter && children}
             {save && (
               <HeadFields {...{ head, hasParticulars, isLetter }} onChange={setHead} onUnread={setUnread} />

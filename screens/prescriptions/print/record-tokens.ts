@@ -12,7 +12,15 @@ import { useOwnHistory } from '../../record/store/history.ts';
 import { useRecordData, useRecordStore } from '../../record/store/record.ts';
 import { joinNotes } from './join-notes.ts';
 
-const CURRENT_PROBLEMS_TYPE = 1;
+const noteTokens = {
+  currentProblems: 1,
+  chronicTreatments: CHRONIC_TREATMENT_TYPE,
+  allergies: ALLERGIES_TYPE,
+} as const;
+
+/** The types of fixed data that a text takes in. */
+export const notedTypesIn = (text: string): number[] =>
+  Object.entries(noteTokens).flatMap(([token, typeId]) => (text.includes(`{${token}}`) ? typeId : []));
 
 /** What a text can take from the open record. It is filled before it is stored, so a reprint reads the same. */
 export function useRecordTokens(patientId: number) {
@@ -25,7 +33,7 @@ export function useRecordTokens(patientId: number) {
   const current = visit.state.texts;
   const measuresType = types.find(({ is_health_parameters }) => is_health_parameters)?.id ?? 0;
   const colleagues = {
-    [CURRENT_PROBLEMS_TYPE]: useColleagueGroups(patientId, CURRENT_PROBLEMS_TYPE),
+    [noteTokens.currentProblems]: useColleagueGroups(patientId, noteTokens.currentProblems),
     [CHRONIC_TREATMENT_TYPE]: useColleagueGroups(patientId, CHRONIC_TREATMENT_TYPE),
     [ALLERGIES_TYPE]: useColleagueGroups(patientId, ALLERGIES_TYPE),
   };
@@ -52,9 +60,9 @@ export function useRecordTokens(patientId: number) {
     latestWeight: latestWeight && joined(' ', `${latestWeight.kilos} kg`, latestWeight.day),
     fill: (text: string, context: PageContext, isLetter: boolean) =>
       fillPrescriptionFreeText(fillTemplateFields(text, context.patient, { types, current, past }), context, {
-        currentProblems: notesOf(CURRENT_PROBLEMS_TYPE, isLetter),
-        chronicTreatments: notesOf(CHRONIC_TREATMENT_TYPE, isLetter),
-        allergies: notesOf(ALLERGIES_TYPE, isLetter),
+        currentProblems: notesOf(noteTokens.currentProblems, isLetter),
+        chronicTreatments: notesOf(noteTokens.chronicTreatments, isLetter),
+        allergies: notesOf(noteTokens.allergies, isLetter),
       }),
   };
 }

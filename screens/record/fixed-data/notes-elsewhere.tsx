@@ -5,16 +5,17 @@ import { useColleaguesFixedData } from '../store/colleagues.ts';
 import { useRecordData } from '../store/record.ts';
 
 /**
- * The colleagues who note more for a type, or may, and whose notes this person doesn't see. Whoever has answered is on show,
+ * The colleagues who note more for these types, or may, and whose notes this person doesn't see. Whoever has answered is on show,
  * and whoever has failed is named above the record.
  */
-export function useNotesElsewhere(patientId: number, typeId: number): NotesElsewhere[] {
+export function useNotesElsewhere(patientId: number, ...types: number[]): NotesElsewhere[] {
   const own = useRecordData(patientId).data;
   const others = useColleaguesFixedData(patientId).data;
   if (!own || !others) return [];
   const told = [...others.colleagues, ...others.failed].map(({ doctorCode }) => doctorCode);
   return (own.notesElsewhere ?? []).filter(
-    ({ doctorCode, typeIds }) => !told.includes(doctorCode) && (!typeIds || typeIds.includes(typeId)),
+    ({ doctorCode, typeIds }) =>
+      !told.includes(doctorCode) && (!typeIds || typeIds.some((id) => types.includes(id))),
   );
 }
 

@@ -2,10 +2,12 @@ import { Button, Group, Text } from '@mantine/core';
 import { use } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { FixedDataMembers } from '#shared/records/aggregate.ts';
+import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { type Text as Label, text } from '../../data/text.ts';
 import { askSamePerson } from '../../patients/practice/same-person.tsx';
+import { NotesElsewhereLines, useNotesElsewhere } from '../fixed-data/notes-elsewhere.tsx';
 import { useColleaguesFixedData } from '../store/colleagues.ts';
 import { useRecordData } from '../store/record.ts';
 import { ReadFailure } from './read-failure.tsx';
@@ -49,33 +51,70 @@ function DoubtfulCards({ patientId }: { patientId: number }) {
   ));
 }
 
-/** Names the parts and the colleagues that couldn't be read. The history reports its own. */
-export function RecordFailures({ patientId }: { patientId: number }) {
+type Part = keyof FixedDataMembers;
+
+function OwnFailures({ patientId, only }: { patientId: number; only?: readonly Part[] }) {
   const { t } = useTranslation();
-  const own = useRecordData(patientId);
-  const others = useColleaguesFixedData(patientId);
-  const parts = own.error
-    ? [consultation, fixedData]
-    : (own.data?.failed ?? []).map((member) => partNames[member]);
-  const colleagues = others.error
+  const { data, error, refetch } = useRecordData(patientId);
+  const failed: readonly Part[] = error ? ['autoSavings', 'fixedData'] : (data?.failed ?? []);
+  const names = failed.filter((part) => !only || only.includes(part)).map((part) => partNames[part]);
+  return (
+    names.length > 0 && (
+      <ReadFailure
+        part={[...new Set(names)].map(({ key, french }) => t(key, french)).join(', ')}
+        retry={refetch}
+      />
+    )
+  );
+}
+
+function ColleagueFailures({ patientId }: { patientId: number }) {
+  const { t } = useTranslation();
+  const { data, error, refetch } = useColleaguesFixedData(patientId);
+  const names = error
     ? [t('record.parts.colleagues', 'vos confrères')]
-    : (others.data?.failed ?? []).map(({ doctorName }) => doctorName);
+    : (data?.failed ?? []).map(({ doctorName }) => doctorName);
+  return (
+    names.length > 0 && (
+      <ReadFailure
+        part={t('record.parts.ofColleagues', 'les données fixes chez {{names}}', { names: names.join(', ') })}
+        retry={refetch}
+      />
+    )
+  );
+}
+
+/** Names the parts and the colleagues that couldn't be read. The history reports its own. */
+export const RecordFailures = ({ patientId }: { patientId: number }) => (
+  <>
+    <DoubtfulCards patientId={patientId} />
+    <OwnFailures patientId={patientId} />
+    <ColleagueFailures patientId={patientId} />
+  </>
+);
+
+interface ToldNotes {
+  patientId: number;
+  /** The types of fixed data that a text tells. */
+  typeIds: readonly number[];
+  /** Whether it also tells what the colleagues note. */
+  isOfAll: boolean;
+}
+
+/** Names what such a text lacks: an empty place in it would say that there is nothing to note. */
+export function NotesMissingInText({ patientId, typeIds, isOfAll }: ToldNotes) {
+  const elsewhere = useNotesElsewhere(patientId, ...typeIds);
+  if (!typeIds.length) return null;
+  const lists: Part[] = typeIds.includes(CHRONIC_TREATMENT_TYPE) ? ['chronicTreatmentLists'] : [];
   return (
     <>
-      <DoubtfulCards patientId={patientId} />
-      {parts.length > 0 && (
-        <ReadFailure
-          part={[...new Set(parts)].map(({ key, french }) => t(key, french)).join(', ')}
-          retry={own.refetch}
-        />
-      )}
-      {colleagues.length > 0 && (
-        <ReadFailure
-          part={t('record.parts.ofColleagues', 'les données fixes chez {{names}}', {
-            names: colleagues.join(', '),
-          })}
-          retry={others.refetch}
-        />
+      <OwnFailures patientId={patientId} only={['fixedData', 'fixedDataTypes', ...lists]} />
+      {isOfAll && (
+        <>
+          <ColleagueFailures patientId={patientId} />
+          <DoubtfulCards patientId={patientId} />
+          <NotesElsewhereLines notes={elsewhere} />
+        </>
       )}
     </>
   );
