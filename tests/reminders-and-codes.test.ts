@@ -70,6 +70,14 @@ test('a fee is added to an overdue invoice, and the first reminders are printed 
   await page.locator('label ::-p-text(E-mail)').click();
   await see('elise.muller@post.example');
   await page.keyboard.press('Escape');
+  await page.locator('input[aria-label="Tout sélectionner"]').click();
+  await see('4 sélectionnées');
+  await click('Imprimer');
+  await see('Imprimer 3 factures');
+  await see('Frais non imprimés');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await page.locator('input[aria-label="Tout sélectionner"]').click();
   await click('1er rappel', '[role=group]');
   await see('3 factures');
   await page.locator('input[aria-label="Tout sélectionner"]').click();

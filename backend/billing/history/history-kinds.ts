@@ -85,6 +85,7 @@ const defaultColumns: Columns = {
   invoice_other_payer_id: none,
   invoice_other_payer: none,
   invoice_child_id: none,
+  invoice_asked_with: none,
   invoice_statement_id: none,
   invoice_data: none,
   invoice_memoire_id: none,
@@ -198,6 +199,13 @@ const own = Object.fromEntries(
 
 const invoicesWithPayer = sql`invoices AS item LEFT JOIN other_payers AS payer ON payer.id = item.other_payer_id`;
 
+/** A sent invoice's reminders ask for its latest child too, until it is paid or at the court. The CNS's payers get none. */
+const askedWith = sql`CASE WHEN item.parent_id IS NOT NULL AND ${dueAmount} > 0 THEN (
+  SELECT item.id FROM (SELECT item.id AS child_id, item.parent_id) AS linked JOIN ${invoicesWithPayer}
+  WHERE item.id = linked.parent_id AND item.fully_deleted_at IS NULL AND payer.is_cns IS NOT 1
+    AND ${childIdOf(sql`item.id`)} = linked.child_id AND ${invoiceStatusExpression} IN (
+      'invoice_sent', 'ready_for_rappel1', 'rappel1_sent', 'ready_for_rappel2', 'rappel2_sent', 'ready_for_final')) END`;
+
 export const historyKinds = {
   estimation: kind({
     searched: sql`dent_estimations AS item`,
@@ -240,6 +248,7 @@ export const historyKinds = {
       invoice_type: sql`coalesce(payer.short_name, iif(item.is_pid = 1, 'PID', 'Classique'))`,
       invoice_other_payer: sql`payer.short_name`,
       invoice_child_id: childIdOf(sql`item.id`),
+      invoice_asked_with: askedWith,
       invoice_statement_id: claimingStatement,
       invoice_memoire_id: totalResult('idMemoireHonoraire'),
       invoice_simulation_id: totalResult('identifiantReponseSimulation'),

@@ -72,6 +72,32 @@ test.each<[status: string, row: Columns]>([
   expect(countInvoicesByStatus(db, {})).toContainEqual({ invoice_status: status, status_count: 1 });
 });
 
+const reminded = { ...invoice, mail_at: old, rappel1_at: old };
+
+test.each<[what: string, parent: Columns, fee: Columns, isAskedWithIt: boolean]>([
+  ['sent', { ...invoice, mail_at: recent }, {}, true],
+  ['reminded twice', { ...reminded, rappel2_at: old }, {}, true],
+  ['partly paid', { ...reminded, paid_by_patient_at: recent, patient_amount: 6000 }, {}, true],
+  ['not sent yet', invoice, {}, false],
+  ['paid without the fee', { ...reminded, paid_by_patient_at: recent }, {}, false],
+  ['at the court', { ...reminded, rappel2_at: old, tribunal_at: old }, {}, false],
+  ['owed by the CNS', { ...ofCnsPayer, mail_at: old }, {}, false],
+  ['deleted', { ...reminded, deleted_at: recent }, {}, false],
+  ['reminded, and its fee is paid', reminded, { paid_by_patient_at: recent }, false],
+])(
+  'of an invoice that is %s, the reminders ask for the fee as they should',
+  (_, parent, fee, isAskedWithIt) => {
+    const db = fillPractice(testDatabase());
+    insert(db, 'invoices', { ...parent, id: 1 });
+    insert(db, 'invoices', { ...invoice, id: 2, parent_id: 1, ...fee });
+    const askedWith = () => getInvoiceRows(db, [2]).map((row) => row.invoice_asked_with);
+    expect(askedWith()).toEqual([isAskedWithIt ? 1 : null]);
+    // They print one fee: the latest.
+    insert(db, 'invoices', { ...invoice, id: 3, parent_id: 1 });
+    expect(askedWith()).toEqual([null]);
+  },
+);
+
 /** Two invoices, a failed direct payment of each and one of neither, a preview and two estimates. */
 function mixedPractice() {
   const db = fillPractice(testDatabase());

@@ -1,4 +1,4 @@
-import { Alert, Checkbox, Select } from '@mantine/core';
+import { Alert, Checkbox, Select, Text } from '@mantine/core';
 import { use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
@@ -6,7 +6,7 @@ import type { InvoicePaper } from '#shared/billing/invoices/reminders.ts';
 import { isDentist } from '#shared/doctors/specialities.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { fetchAnswer, useAnswer, WindowDoctor } from '../../data/operations.ts';
-import { type Text, text } from '../../data/text.ts';
+import { text, type Text as Words } from '../../data/text.ts';
 import { Slots, useExtensions } from '../../shell/extensions.tsx';
 import { Dialog } from '../../ui/pages/dialog.tsx';
 import { Answered, Failed } from '../../ui/pages/states.tsx';
@@ -25,7 +25,7 @@ interface Props extends ChosenInvoices {
   onClose(): void;
 }
 
-const paperNames: Record<InvoicePaper, Text> = {
+const paperNames: Record<InvoicePaper, Words> = {
   invoice: text('invoiceHistory.invoice', 'Facture'),
   copy: text('invoiceHistory.certifiedCopy', 'Copie conforme'),
   dental: text('invoiceHistory.dentalMemoire', 'Mémoire de prothèse dentaire'),
@@ -34,10 +34,16 @@ const paperNames: Record<InvoicePaper, Text> = {
   tribunal: text('topToolbar.tribunal', 'Mise en demeure'),
 };
 
-/** Previews a paper of the selected invoices, by default the one that they are all due for. Enter prints it. */
-export function PrintModal({ invoiceIds, ignoredCount, onClose }: Props) {
+/**
+ * Previews a paper of the selected invoices, by default the one that they are all due for. Enter prints it. A fee that is
+ * asked for with its invoice's reminders is left out, unless nothing else was selected.
+ */
+export function PrintModal({ invoiceIds: selected, ignoredCount, onClose }: Props) {
   const { t } = useTranslation();
-  const rows = useAnswer('get-invoice-rows', { keys: [...invoiceIds] });
+  const rows = useAnswer('get-invoice-rows', { keys: [...selected] });
+  const asked = rows.data?.flatMap((row) => (row.invoice_asked_with ? row.invoice_id : [])) ?? [];
+  const others = selected.filter((id) => !asked.includes(id));
+  const invoiceIds = others.length ? others : selected;
   const title = t('invoiceHistory.printTitle', {
     defaultValue_one: 'Imprimer la facture',
     defaultValue_other: 'Imprimer {{count}} factures',
@@ -46,13 +52,25 @@ export function PrintModal({ invoiceIds, ignoredCount, onClose }: Props) {
   return (
     <Dialog onClose={onClose} size="sheet" title={title}>
       <Answered by={rows}>
-        {(found) => <Papers rows={found} {...{ invoiceIds, ignoredCount, onClose }} />}
+        {(found) => (
+          <Papers
+            rows={found.filter((row) => invoiceIds.includes(row.invoice_id!))}
+            askedCount={asked.length}
+            {...{ invoiceIds, ignoredCount, onClose }}
+          />
+        )}
       </Answered>
     </Dialog>
   );
 }
 
-function Papers({ rows, invoiceIds, ignoredCount, onClose }: Props & { rows: InvoiceHistoryRow[] }) {
+interface PapersProps extends Props {
+  rows: InvoiceHistoryRow[];
+  /** How many selected invoices are asked for with another one. They are among the rows only if nothing else is. */
+  askedCount: number;
+}
+
+function Papers({ rows, askedCount, invoiceIds, ignoredCount, onClose }: PapersProps) {
   const { t } = useTranslation();
   const ids = [...invoiceIds];
   const doctor = use(WindowDoctor);
@@ -128,6 +146,23 @@ function Papers({ rows, invoiceIds, ignoredCount, onClose }: Props & { rows: Inv
           <Slots point={memoireSending} props={{ row: rows[0], replacePaper }} />
         )}
         <IgnoredRows count={ignoredCount} />
+        {askedCount > 0 &&
+          (rows.some((row) => row.invoice_asked_with) ? (
+            <Alert color="yellow">
+              {t(
+                'invoiceHistory.askedTwice',
+                'Le rappel de la facture liée réclame déjà ce montant : envoyé à part, il serait demandé deux fois.',
+              )}
+            </Alert>
+          ) : (
+            <Text size="xs" c="dimmed">
+              {t(
+                'invoiceHistory.askedWithReminder',
+                'Frais non imprimés, car le rappel de leur facture les réclame : {{n}}',
+                { n: askedCount },
+              )}
+            </Text>
+          ))}
         {due.length > 0 && (
           <Checkbox
             label={t('invoiceHistory.markAsMailSent', {

@@ -45,6 +45,8 @@ export interface InvoiceHistoryRow {
   invoice_other_payer_id: Count;
   invoice_other_payer: Text;
   invoice_child_id: Count;
+  /** Of an unpaid child, such as a reminder's fee: its parent, if the reminders of that one ask for it too. */
+  invoice_asked_with: Count;
   /** The CNS statement that claims it. */
   invoice_statement_id: Count;
   /** The act lines, as `readInvoiceData` takes them; null in long lists, but for failed direct payments. */
