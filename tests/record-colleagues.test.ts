@@ -1,50 +1,75 @@
+import { randomUUID } from 'node:crypto';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { askAs, openInstallation } from '#backend/app/testing.ts';
 import { DoctorCode } from '#backend/core/data/doctor-code.ts';
 import {
-  getServerComputer,
+  getIsRemovedAtServer,
   isDoctorArchived,
   setDoctorClientToken,
   setDoctorServerIpAndPort,
   setIsClient,
-  setServerComputer,
 } from '#backend/core/data/installation.ts';
 import { writeJson } from '#backend/core/files/files.ts';
+import { setDesktop } from '#backend/core/processes/desktop.ts';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
+import { watchDoctorRecords } from '#backend/doctors/doctor-list.ts';
+import { practiceClient } from '#backend/network/practice-client.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
+import type { Desktop } from '#desktop/desktop.ts';
+import { inDatabase } from './agenda-practice.ts';
 import { addDoctor, startApplication } from './application.ts';
 
-/** A practice server with one doctor, who knows the patient under the given id. */
-async function startServer(code: string, patientId: number) {
-  const [port, token] = [await freePort(), `a-token-for-${code}`];
-  const server = await startApplication((data) => {
-    const doctor = addDoctor(data, code);
-    const db = openDoctorDatabase(doctor, join(data, 'multi-corvan-tide', doctor));
-    db.run`INSERT INTO patients (id, matricule, title, name, surname, address)
-      VALUES (${patientId}, 1893120105732, '', 'Jean', 'Muller', '')`;
-    db.run`INSERT INTO doctors (title, name, surname, health_id, code_prestataire) VALUES ('Dr', '', '', '', ${code})`;
-    closeAllDatabases();
-    writeJson(join(data, 'isServer.json'), { isServer: true });
-    writeJson(join(data, 'multiPorts.json'), { [port]: { port, codePrestataire: code, serverToken: token } });
-  });
-  onTestFinished(() => server.stop());
-  await vi.waitFor(() => fetch(`http://127.0.0.1:${port}/`), 60_000);
-  return { server, doctor: DoctorCode.from(code), port, token };
+interface Served {
+  doctor: DoctorCode;
+  port: number;
+  token: string;
 }
 
-test('a workstation reads and changes a colleague’s record on another server, and names him when it is down, but nobody who was removed', async () => {
-  const [own, colleague] = [await startServer('90000001', 1), await startServer('90000002', 40)];
+/** A practice server whose doctors know the patient under the given id. */
+async function startServer(codes: string[], patientId: number) {
+  const doctors: Served[] = [];
+  for (const code of codes)
+    doctors.push({ doctor: DoctorCode.from(code), port: await freePort(), token: randomUUID() });
+  const server = await startApplication((data) => {
+    for (const { doctor } of doctors) {
+      addDoctor(data, doctor);
+      const db = openDoctorDatabase(doctor, join(data, 'multi-corvan-tide', doctor));
+      db.run`INSERT INTO patients (id, matricule, title, name, surname, address)
+        VALUES (${patientId}, 1893120105732, '', 'Jean', 'Muller', '')`;
+      db.run`INSERT INTO doctors (title, name, surname, health_id, code_prestataire)
+        VALUES ('Dr', '', ${doctor}, '', ${doctor})`;
+    }
+    closeAllDatabases();
+    writeJson(join(data, 'isServer.json'), { isServer: true });
+    const ports = doctors.map(({ doctor: codePrestataire, port, token: serverToken }) => [
+      port,
+      { port, codePrestataire, serverToken },
+    ]);
+    writeJson(join(data, 'multiPorts.json'), Object.fromEntries(ports));
+  });
+  onTestFinished(() => server.stop());
+  const isServed = () => Promise.all(doctors.map(({ port }) => fetch(`http://127.0.0.1:${port}/`)));
+  await vi.waitFor(isServed, 60_000);
+  return { server, doctors, ...doctors[0]! };
+}
+
+/** Makes this process a workstation that knows these doctors. */
+function becomeWorkstation(...doctors: Served[]): void {
   const { folder, close } = openInstallation();
   onTestFinished(close);
   setIsClient(true);
-  const know = (doctor: DoctorCode, address: string, token: string) => {
+  for (const { doctor, port, token } of doctors) {
     writeJson(join(folder, 'doctors', doctor, 'name'), { name: `Dr ${doctor}` });
-    setDoctorServerIpAndPort(address, doctor);
+    setDoctorServerIpAndPort(`127.0.0.1:${port}`, doctor);
     setDoctorClientToken(token, doctor);
-  };
-  know(own.doctor, `127.0.0.1:${own.port}`, own.token);
-  know(colleague.doctor, `localhost:${colleague.port}`, colleague.token);
+  }
+}
+
+test('a workstation reads and changes a colleague’s record on another server, and names him when it is down', async () => {
+  const [own, colleague] = [await startServer(['90000001'], 1), await startServer(['90000002'], 40)];
+  becomeWorkstation(own, colleague);
   const [ask, askColleague] = [askAs(own.doctor, null), askAs(colleague.doctor, null)];
   const origin = { doctorCode: colleague.doctor, doctorName: 'Dr 90000002' };
 
@@ -66,23 +91,45 @@ test('a workstation reads and changes a colleague’s record on another server, 
   ]);
 
   await colleague.server.stop();
-  setServerComputer('his-own', colleague.doctor);
-  // Three more were served by the own server. Two of them were removed there, one before its address changed.
-  const [silent, removed, removedEarlier] = ['90000003', '90000004', '90000005'].map((code) =>
-    DoctorCode.from(code),
-  ) as [DoctorCode, DoctorCode, DoctorCode];
-  writeJson(join(own.server.data, 'doctors', silent, 'name'), { name: `Dr ${silent}` });
-  for (const doctor of [silent, removed]) know(doctor, `127.0.0.1:${await freePort()}`, 'a-token');
-  know(removedEarlier, `127.0.0.2:${await freePort()}`, 'a-token');
-  setServerComputer(getServerComputer(own.doctor), removedEarlier);
   const { colleagues, failed } = await ask('get-colleagues-history', { patientId: 1 });
   expect(colleagues).toEqual([]);
-  expect(failed.map(({ doctorCode, code }) => [doctorCode, code]).sort()).toEqual([
-    [colleague.doctor, 'server_unreachable'],
-    [silent, 'server_unreachable'],
-  ]);
-  expect([silent, removed, removedEarlier].map(isDoctorArchived)).toEqual([false, true, true]);
-  // The same while no account is open.
-  const search = await askAs(null, null)('search-practice-patients', { q: 'muller' });
-  expect(search.failed.map(({ doctor }) => doctor).sort()).toEqual([colleague.doctor, silent]);
+  expect(failed).toMatchObject([{ doctorCode: colleague.doctor, code: 'server_unreachable' }]);
+});
+
+test('whoever was removed from the practice is no error at a workstation, and anybody else who is silent is named', async () => {
+  setDesktop({ send: () => {} } as unknown as Desktop);
+  const former = await startServer(['90000001', '90000002', '90000003'], 1);
+  const [own, removed, colleague] = former.doctors.map(({ doctor }) => doctor) as [
+    DoctorCode,
+    DoctorCode,
+    DoctorCode,
+  ];
+  becomeWorkstation(...former.doctors);
+  watchDoctorRecords();
+  const client = practiceClient();
+  await client.start?.({} as never);
+  onTestFinished(() => client.stop?.() as Promise<void>);
+  const missing = async (account: DoctorCode | null) => {
+    const { failed } = await askAs(account, null)('search-practice-patients', { q: 'muller' });
+    return failed.map(({ doctor }) => doctor);
+  };
+  await askAs(removed, null)('delete-doctor');
+  expect(await missing(own)).toEqual([]);
+  expect([removed, colleague].map(isDoctorArchived)).toEqual([true, false]);
+
+  // The practice changes its server doctor by doctor.
+  await former.server.kill();
+  const present = await startServer([own], 1);
+  const { port, token } = present;
+  await askAs(own, null)('connect-doctor', { doctor: own, token, addresses: [`127.0.0.1:${port}`] });
+  for (const account of [own, null, own]) expect(await missing(account)).toEqual([colleague]);
+  expect(isDoctorArchived(colleague)).toBe(false);
+
+  // The former server comes back, and serves him again whom it had removed.
+  rmSync(join(former.server.data, 'multi-corvan-tide', removed, 'removed'));
+  inDatabase(former.server.data, removed, (db) => db.run`UPDATE doctors SET deleted_at = NULL`);
+  await former.server.start();
+  await expect.poll(() => isDoctorArchived(removed)).toBe(false);
+  expect(getIsRemovedAtServer(removed)).toBe(false);
+  await expect.poll(() => missing(own)).toEqual([]);
 });

@@ -2,16 +2,19 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { areColleagues, practiceOf } from '../core/data/demo-practice.ts';
 import type { DoctorCode } from '../core/data/doctor-code.ts';
 import {
+  getDoctorClientToken,
+  getIsRemovedAtServer,
+  getServerComputer,
   heldDoctors,
-  isDoctorArchived,
   knownDoctors,
   setIsDoctorArchived,
+  setIsRemovedAtServer,
 } from '../core/data/installation.ts';
+import { sha256Hex } from '../core/data/sha256.ts';
 import type { Call, Caller, OfPractice } from '../core/operation.ts';
 import { Refusal } from '../core/refusal.ts';
-import { doctorOperations } from '../doctors/operations.ts';
-import { haveOneServer, isFrozenBeside } from '../network/discovery.ts';
 import { isServerAway } from '../network/practice-client.ts';
+import { serverOperations } from '../server/operations.ts';
 
 /** Calls an operation at every doctor of the practice in parallel, each with the caller's password there. */
 export function ofPractice(
@@ -19,7 +22,8 @@ export function ofPractice(
   { ask, passwordAt }: Pick<Call, 'ask' | 'passwordAt'>,
 ): Call['ofPractice'] {
   return async (operation, input, { colleaguesOnly = false, patienceMs } = {}) => {
-    const known = others?.doctors ?? [...knownDoctors(), ...heldDoctors()];
+    const served = knownDoctors().filter((doctor) => !getIsRemovedAtServer(doctor));
+    const known = others?.doctors ?? [...served, ...heldDoctors()];
     const colleagues = own ? known.filter((doctor) => areColleagues(doctor, own)) : practiceOf(known);
     const doctors = new Set([...(own ? [own] : []), ...colleagues]);
     if (own && colleaguesOnly) doctors.delete(own);
@@ -38,12 +42,9 @@ export function ofPractice(
         return { doctor, code };
       }
     };
-    const slow: unknown[] = [];
-    const askInTime = async (doctor: DoctorCode) => {
+    const askInTime = (doctor: DoctorCode) => {
       const late = { doctor, code: 'server_unreachable' };
-      const one = await Promise.race([askOne(doctor), wait(patienceMs, late, { ref: false })]);
-      if (one === late) slow.push(late);
-      return one;
+      return Promise.race([askOne(doctor), wait(patienceMs, late, { ref: false })]);
     };
     const asking = [...doctors].map((doctor) =>
       patienceMs && own && doctor !== own ? askInTime(doctor) : askOne(doctor),
@@ -52,35 +53,35 @@ export function ofPractice(
       if (one.code !== undefined) outcome.failed.push(one);
       else outcome.answers.push(one);
     }
-    // On the practice's pages, no account may be open.
-    const present = own ?? outcome.answers[0]?.doctor;
-    const silent = outcome.failed.filter((each) => !slow.includes(each));
-    const removed = present ? await findRemoved(present, silent, ask) : [];
+    const removed = await findRemoved(own, outcome, ask);
     return { ...outcome, failed: outcome.failed.filter(({ doctor }) => !removed.includes(doctor)) };
   };
 }
 
 /**
- * A workstation goes on knowing a doctor who was removed from the practice. He counts as removed if the server that held his
- * data answers, and doesn't know him any more. Until he is served again, he is listed with the archived ones: the pages of
- * the whole practice would still ask him.
+ * A workstation goes on knowing a doctor who was removed from the practice. Only the computer that served him can tell that,
+ * through a colleague who is still there; whoever else is silent is named. From then on he is listed with the archived ones.
  */
 async function findRemoved(
-  own: DoctorCode,
-  failed: OfPractice<unknown>['failed'],
+  own: DoctorCode | null,
+  { answers, failed }: OfPractice<unknown>,
   ask: Call['ask'],
 ): Promise<DoctorCode[]> {
-  const silent = failed.flatMap(({ doctor, code }) =>
-    code === 'server_unreachable' && haveOneServer(own, doctor) ? doctor : [],
-  );
-  if (!silent.length || silent.includes(own)) return [];
-  const present = await ask(doctorOperations['get-doctors'], {}, own).catch(() => null);
-  const codes = present?.map(({ codePrestataire }) => codePrestataire);
-  const missing = codes ? silent.filter((doctor) => !codes.includes(doctor)) : [];
-  // A doctor may have a server of his own on the same computer.
-  const areFrozen = await Promise.all(missing.map((doctor) => isFrozenBeside(own, doctor)));
-  const removed = missing.filter((_, index) => !areFrozen[index]);
-  for (const doctor of removed) if (!isDoctorArchived(doctor)) setIsDoctorArchived(true, doctor);
+  const present = [...(own ? [own] : []), ...answers.map(({ doctor }) => doctor)];
+  const isRemoved = async (doctor: DoctorCode) => {
+    const [computer, password] = [getServerComputer(doctor), getDoctorClientToken(doctor)];
+    const beside = present.find((each) => !computer || getServerComputer(each) === computer);
+    if (!beside || !password) return false;
+    const removed = await ask(serverOperations['get-removed-doctors'], {}, beside).catch(() => null);
+    return removed?.includes(sha256Hex(password)) ?? false;
+  };
+  const silent = failed.filter(({ doctor, code }) => doctor !== own && code === 'server_unreachable');
+  const outcomes = await Promise.all(silent.map(({ doctor }) => isRemoved(doctor)));
+  const removed = silent.filter((_, index) => outcomes[index]).map(({ doctor }) => doctor);
+  for (const doctor of removed) {
+    setIsRemovedAtServer(true, doctor);
+    setIsDoctorArchived(true, doctor);
+  }
   return removed;
 }
 

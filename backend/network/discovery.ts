@@ -9,11 +9,13 @@ import { DoctorCode } from '../core/data/doctor-code.ts';
 import {
   getDoctorClientToken,
   getDoctorServerIpAndPort,
+  getIsRemovedAtServer,
   getServerComputer,
   getServerIpAndPort,
   getServerState,
   knownDoctors,
   setDoctorServerIpAndPort,
+  setIsRemovedAtServer,
   setServerComputer,
   setServerState,
 } from '../core/data/installation.ts';
@@ -54,24 +56,6 @@ export function doctorsOnHostOf(doctor: DoctorCode): DoctorCode[] {
   return knownDoctors().filter((each) => hostOf(addressOfDoctor(each)) === host);
 }
 
-/**
- * Whether two doctors' data are, or were, on one computer. Whom it no longer serves hasn't followed it to a new address, so
- * its id counts too. A clone has the same id, and another host.
- */
-export function haveOneServer(doctor: DoctorCode, other: DoctorCode): boolean {
-  if (doctorsOnHostOf(doctor).includes(other)) return true;
-  const computer = getServerComputer(doctor);
-  if (!computer || getServerComputer(other) !== computer) return false;
-  const [state, otherState] = [getServerState(doctor), getServerState(other)];
-  return !state || !otherState || state.host === otherState.host;
-}
-
-/** Whether a doctor's port is still held where his colleague is served, by a program that doesn't answer. */
-export async function isFrozenBeside(colleague: DoctorCode, doctor: DoctorCode): Promise<boolean> {
-  const [host, port] = [hostOf(addressOfDoctor(colleague)), addressOfDoctor(doctor).split(':')[1]];
-  return (await answers(host, Number(port))) && !(await doctorAt(`${host}:${port}`));
-}
-
 /** Returns the doctor that is served at an address, or null if no practice server answers. */
 export async function doctorAt(address: string): Promise<ServedDoctor | null> {
   const answer = nameAnswer.safeParse(await get(`http://${address}/api/doctor/name`));
@@ -109,6 +93,7 @@ export async function provesToken(
       refuse('server_unreachable', { other: { address: proven.address, lastEntry: proven.lastEntry } });
     keepState(doctor, proven);
   }
+  if (proven && doctor && getIsRemovedAtServer(doctor)) setIsRemovedAtServer(false, doctor);
   return proven?.address ?? null;
 }
 
@@ -129,20 +114,10 @@ function keepState(doctor: DoctorCode, { address, lastEntry }: ProvenComputer): 
   // A database that can't be read at the moment says nothing about its age.
   if (!lastEntry || (host === known?.host && lastEntry === known.lastEntry)) return;
   try {
-    if (known && host !== known.host) moveColleagues(doctor, known.host, host);
     setServerState({ host, lastEntry }, doctor);
   } catch (error) {
     // On a full disk people must still reach their server.
     console.error('[client] the server’s latest entry was not noted:', error);
-  }
-}
-
-/** The server has another address now, also for those whom it no longer serves. */
-function moveColleagues(doctor: DoctorCode, from: string, host: string): void {
-  for (const colleague of knownDoctors()) {
-    const state = getServerState(colleague);
-    if (state?.host === from && getServerComputer(colleague) === getServerComputer(doctor))
-      setServerState({ ...state, host }, colleague);
   }
 }
 
@@ -229,8 +204,8 @@ async function servesAt(address: string, doctor: DoctorCode, others: OtherComput
 }
 
 /**
- * Somebody has chosen a computer for a doctor. His colleagues, whose data were on the same one before, follow soon unless
- * they are still served there.
+ * Somebody has chosen a computer for a doctor. His colleagues, whose data were on the same one before, follow soon if they
+ * are served there, and no longer at the former one.
  */
 export function followToComputer(doctor: DoctorCode, chosen: ProvenComputer): void {
   const former = getServerComputer(doctor);
@@ -243,7 +218,12 @@ export function followToComputer(doctor: DoctorCode, chosen: ProvenComputer): vo
   go(doctor);
   if (!former) return;
   const follow = async (colleague: DoctorCode) => {
-    if (!(await isAtKnownAddress(colleague, new Map()))) go(colleague);
+    if (await isAtKnownAddress(colleague, new Map())) return;
+    const [port, token] = [addressOfDoctor(colleague).split(':')[1], getDoctorClientToken(colleague)];
+    const found = token && (await proofAt(`${hostOf(chosen.address)}:${port}`, token));
+    if (!found || found.computer !== computer) return;
+    go(colleague);
+    setDoctorServerIpAndPort(found.address, colleague);
   };
   Promise.all(
     knownDoctors()

@@ -20,10 +20,10 @@ import {
   setDoctorServerIpAndPort,
   setIsClient,
   setServerComputer,
-  setServerState,
   setStoredUserPassword,
   setUserDataFolder,
 } from '../core/data/installation.ts';
+import { sha256Hex } from '../core/data/sha256.ts';
 import { operation } from '../core/operation.ts';
 import { setDesktop } from '../core/processes/desktop.ts';
 import { work } from '../core/processes/work.ts';
@@ -50,7 +50,7 @@ async function listen(port: number, token: string): Promise<void> {
     const answers: Record<string, unknown> = {
       '/api/doctor/proof': proofIn(request, token),
       '/api/doctor/name': { code_prestataire: doctor },
-      '/api/doctors': [1, 2, 3, 4, 5].map((number) => ({ codePrestataire: `9000000${number}` })),
+      '/api/removed-doctors': [sha256Hex('copied')],
       '/api/users/signed-in': { success: true, user: null, installId: '0123456789abcdef' },
       '/api/calendar/settings/doctor-external-id': { doctorExternalId: '7' },
       '/api/calendar/appointment-persons': [{ id: 1, practiceId: 4, name: 'Dr Weber' }],
@@ -190,42 +190,17 @@ test('a colleague whose server is away holds nobody up, and is named', async () 
   });
 });
 
-test('a colleague with a server of his own beside the own one is named while it is frozen, until its port is closed', async () => {
-  const colleague = DoctorCode.from('90000008');
-  const frozen = createServer(() => {}).listen(0, '127.0.0.1');
-  await once(frozen, 'listening');
-  setDoctorServerIpAndPort(`127.0.0.1:${(frozen.address() as AddressInfo).port}`, colleague);
-  setDoctorClientToken('s3cret', colleague);
-  onTestFinished(() => setDoctorClientToken('', colleague));
-  const search = async () => {
-    const caller = { window: 'w', address: null, doctor, password: null };
-    const { failed } = Object(
-      await dispatch('search-practice-patients', { q: 'muller', waitsForAll: true }, caller),
-    );
-    return failed.some((each: { doctor: string }) => each.doctor === colleague);
-  };
-  expect(await search()).toBe(true);
-  frozen.close().closeAllConnections();
-  expect(await search()).toBe(false);
-});
-
 test('a search and a record go on without a colleague whose computer sleeps, unless a program decides by its result', async () => {
   const colleague = DoctorCode.from('90000006');
   // He was there a moment ago, so only the next question finds out.
   const sleeping = createServer((request, response) => {
-    if (request.url!.includes('/proof')) response.end(JSON.stringify(proofIn(request, 's3cret')));
+    if (request.url!.includes('/proof')) response.end(JSON.stringify(proofIn(request, 'copied')));
   }).listen(0, '127.0.0.8');
   await once(sleeping, 'listening');
   setDoctorServerIpAndPort(`127.0.0.8:${(sleeping.address() as AddressInfo).port}`, colleague);
-  setDoctorClientToken('s3cret', colleague);
-  // His computer and the server, which doesn't know him, are clones: he isn't removed only because he is silent.
-  for (const [each, host] of [
-    [doctor, '127.0.0.1'],
-    [colleague, '127.0.0.8'],
-  ] as const) {
-    setServerComputer('clone', each);
-    setServerState({ host, lastEntry: '2026-03-03 10:15:00' }, each);
-  }
+  setDoctorClientToken('copied', colleague);
+  // The own server is a copy of his, from which he was removed.
+  setServerComputer('his own', colleague);
   onTestFinished(() => setDoctorClientToken('', colleague));
   const settled: string[] = [];
   const ask = async (name: string, operation: string, input: object) => {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { networkInterfaces } from 'node:os';
 import { proofOfComputer, proofOfServer } from '#shared/server-proof.ts';
 import { filled, flag } from '../core/calls/fields.ts';
@@ -6,9 +7,11 @@ import type { DoctorCode } from '../core/data/doctor-code.ts';
 import {
   getConfigDoctorArveloExternalId,
   getIsServer,
+  removalMark,
   setIsServer,
   userDataFile,
 } from '../core/data/installation.ts';
+import { sha256Hex } from '../core/data/sha256.ts';
 import type { Database } from '../core/database.ts';
 import { operation } from '../core/operation.ts';
 import { machineDigest } from '../core/processes/machine-id.ts';
@@ -46,6 +49,14 @@ export const serverOperations = {
     },
   }),
   'verify-server-token': operation('GET doctor/verify-server-token', { needs: 'user', run: () => ({}) }),
+  /** The digests of the server passwords of those who were removed, by which a workstation recognises them. */
+  'get-removed-doctors': operation('GET removed-doctors', {
+    needs: 'user',
+    run: () =>
+      getMultiPorts()
+        .filter(({ codePrestataire }) => existsSync(removalMark(codePrestataire)))
+        .map(({ serverToken }) => sha256Hex(serverToken)),
+  }),
   'get-server-data-path': operation('GET system/data-path', {
     needs: 'user',
     run: () => ({ dataPath: userDataFile() }),

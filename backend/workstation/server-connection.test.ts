@@ -22,7 +22,7 @@ import {
   setUserDataFolder,
 } from '../core/data/installation.ts';
 import { onChange } from '../core/events.ts';
-import { haveOneServer, provesToken } from '../network/discovery.ts';
+import { provesToken } from '../network/discovery.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'vuzo-connection-'));
 const doctor = DoctorCode.from('90000001');
@@ -164,10 +164,6 @@ test.each([
   const found = await computer('cloned', lastEntry, host);
   for (const each of [doctor, colleague]) setDoctorServerIpAndPort(found, each);
   expect(await find()).toBe(isFollowed || 'server_unreachable');
-  // One whom it no longer serves hasn't followed it.
-  setDoctorServerIpAndPort(server, colleague);
-  expect(haveOneServer(doctor, colleague)).toBe(true);
-  setDoctorServerIpAndPort(found, colleague);
   if (isFollowed) return;
 
   // A choice holds for the colleagues too.

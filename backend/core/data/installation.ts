@@ -134,6 +134,12 @@ export const [getConfigDoctorArveloExternalId, setConfigDoctorArveloExternalId] 
 const [getIsArchived, setIsDoctorArchived] = defineDoctorFileSetting('archived.json', 'archived', flag);
 export const isDoctorArchived = (doctor: DoctorCode): boolean => getIsArchived(doctor) === true;
 export { setIsDoctorArchived };
+/** On a workstation: his server has told that he was removed from the practice. Nobody asks him until he is served again. */
+export const [getIsRemovedAtServer, setIsRemovedAtServer] = defineDoctorFileSetting(
+  'removed.json',
+  'removed',
+  flag,
+);
 export const [getDoctorServerIpAndPort, setDoctorServerIpAndPort] = defineDoctorFileSetting(
   'serverIpAndPort.json',
   'serverIpAndPort',
