@@ -49,7 +49,7 @@ function toReadableDocx(docx: Buffer): Buffer {
   for (const [name, bytes] of Object.entries(entries)) {
     const source = strFromU8(bytes);
     if (!source.includes('wordprocessingml')) continue;
-    const text = writeWordCharacters(markStruck(source))
+    const text = markStruck(writeWordCharacters(source.replace(INDENTATION, '><')))
       // Moved text also stands where it was.
       .replace(/(<\/?w:)moveFrom\b/g, '$1del')
       .replace(/<w:sym\b[^>]*(\/>|><\/w:sym>)/g, `<w:t>${UNKNOWN}</w:t>`)
@@ -62,6 +62,9 @@ function toReadableDocx(docx: Buffer): Buffer {
   }
   return Buffer.from(zipSync(entries, { level: 0 }));
 }
+
+/** Blanks between two tags, which the package takes for text. A single one within a text parts two words. */
+const INDENTATION = />\s+<(?!\/(?:\w+:)?t>)/g;
 
 /** A run of text with its properties. A text box within it has runs of its own. */
 const RUN = /<w:r(?: [^<>]*)?><w:rPr>((?:(?!<\/?w:r(?:Pr)?[ >]).)*)<\/w:rPr>(?:(?!<\/?w:r[ >]).)*<\/w:r>/gs;

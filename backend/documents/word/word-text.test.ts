@@ -35,6 +35,27 @@ test.each([
     '<w:p><w:r><w:rPr><w:b/><w:strike/></w:rPr><w:t>Amlo</w:t></w:r><w:r w:rsidR="1"><w:rPr><w:dstrike w:val="1"/></w:rPr><w:t>dipine</w:t></w:r><w:r><w:rPr><w:strike w:val="0"/></w:rPr><w:t> Ramipril</w:t></w:r></w:p>',
     '~~Amlodipine~~ Ramipril',
   ],
+  [
+    `<w:p>
+      <w:r>
+        <w:rPr>
+          <w:strike/>
+        </w:rPr>
+        <w:t>62,5 </w:t>
+        <w:sym w:font="Symbol" w:char="F06D"/>
+      </w:r>
+      <w:r>
+        <w:t xml:space="preserve"> </w:t>
+      </w:r>
+      <w:r>
+        <w:t>1</w:t>
+      </w:r>
+      <w:r>
+        <w:t>25</w:t>
+      </w:r>
+    </w:p>`,
+    '~~62,5 μ~~ 125',
+  ],
   ['<w:p><w:r><w:rPr><w:vanish/></w:rPr><w:t>2 cp</w:t></w:r><w:r><w:t>1 cp</w:t></w:r></w:p>', '1 cp'],
 ])('the text of %s', async (body, text) => {
   expect(await read(docx(body))).toBe(text);
