@@ -37,11 +37,12 @@ const newLine = '[aria-label="Ajouter un médicament"]';
 const press = async (...keys: KeyInput[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
-async function withControl(key: KeyInput) {
-  await page.keyboard.down('Control');
+async function withHeld(held: KeyInput, key: KeyInput) {
+  await page.keyboard.down(held);
   await press(key);
-  await page.keyboard.up('Control');
+  await page.keyboard.up(held);
 }
+const withControl = (key: KeyInput) => withHeld('Control', key);
 const dialogIsClosed = () => page.waitForSelector('[role=dialog]', { hidden: true });
 async function pressPrint() {
   await page.waitForFunction(
@@ -160,6 +161,10 @@ test('who corrects a medicine’s name goes on with its dose, or writes another 
   const dose = () =>
     page.$eval('[data-current] [data-demo=instructions]', (field) => (field as HTMLTextAreaElement).value);
   await page.focus(newLine);
+  await page.keyboard.type(
+    'Pansement hydrocolloïde stérile, dix centimètres sur dix, à changer tous les trois jours',
+  );
+  await withHeld('Shift', 'Home');
   await choose('levothyrox', 'Lévothyroxine 50');
   await page.keyboard.type('1 le matin');
   for (const [name, product, typed, written] of [
@@ -167,7 +172,7 @@ test('who corrects a medicine’s name goes on with its dose, or writes another 
     ['levothyrox 50', 'Lévothyroxine 50', '2 le matin, ', '2 le matin, '],
     ['levothyrox 100', 'Lévothyroxine 100', '1 le soir', '2 le matin, 1 le soir'],
   ] as const) {
-    await page.click(newLine, { count: 3 });
+    await withHeld('Shift', 'Tab');
     await choose(name, product);
     await page.keyboard.type(typed);
     expect(await dose()).toBe(written);

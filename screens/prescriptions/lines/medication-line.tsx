@@ -33,6 +33,21 @@ function putCaretAtEnd(field: HTMLTextAreaElement | null) {
   field?.setSelectionRange(field.value.length, field.value.length);
 }
 
+/** A name may take several lines, of which the browser's Home and End only reach the ends of one. */
+function goToNameEnd(event: KeyboardEvent<HTMLTextAreaElement>) {
+  if ((event.key !== 'Home' && event.key !== 'End') || event.ctrlKey || event.altKey || event.metaKey) return;
+  event.preventDefault();
+  const { value, selectionStart, selectionEnd, selectionDirection } = event.currentTarget;
+  const to = event.key === 'Home' ? 0 : value.length;
+  const anchor = selectionDirection === 'backward' ? selectionEnd : selectionStart;
+  const from = event.shiftKey ? anchor : to;
+  event.currentTarget.setSelectionRange(
+    Math.min(from, to),
+    Math.max(from, to),
+    to < from ? 'backward' : 'forward',
+  );
+}
+
 /**
  * A medicine and its instructions. Enter takes the highlighted product, which is only highlighted by itself if it is surely
  * the typed one. Otherwise, and after Escape, Enter keeps the name as typed.
@@ -102,7 +117,8 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
     onChange({});
     list.targetRef.current?.focus();
   }
-  function onNameKey(event: KeyboardEvent) {
+  function onNameKey(event: KeyboardEvent<HTMLTextAreaElement>) {
+    goToNameEnd(event);
     if (!isPlainEnter(event)) return;
     event.preventDefault();
     if (list.getSelectedOptionIndex() >= 0 && isOpen) return;

@@ -1,9 +1,10 @@
+import { useWindowEvent } from '@mantine/hooks';
 import { useEffect, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { useRequest } from '../../data/operations.ts';
 import { ReadFailure } from '../../record/page/read-failure.tsx';
-import { withTypedAdded } from '../composer/selection.ts';
+import { isTypedChosen, withTypedAdded } from '../composer/selection.ts';
 import type { EditedBlock } from '../composer/store.ts';
 import { type KeyedLines, keyed } from './line-keys.ts';
 import classes from './lines.module.css';
@@ -28,6 +29,18 @@ export function MedicationLines({ blocks, onChange }: LinesProps) {
   drawn.current = keyed(added, drawn.current);
   const latest = useRef({ blocks, onChange });
   latest.current = { blocks, onChange };
+  const isTabbing = useRef(false);
+  useWindowEvent(
+    'keydown',
+    ({ key }) => {
+      isTabbing.current = key === 'Tab';
+      // The focus moves as soon as all listeners have run.
+      setTimeout(() => {
+        isTabbing.current = false;
+      });
+    },
+    true,
+  );
 
   useEffect(() => {
     if (blocks.length) box.current?.scrollTo({ top: box.current.scrollHeight });
@@ -59,6 +72,13 @@ export function MedicationLines({ blocks, onChange }: LinesProps) {
       propose(line.medicationId, place).catch(console.error);
   }
 
+  /** Finishes the line being typed if its medicine is chosen, as F8 does, and goes to the next one. */
+  function goOn() {
+    const { blocks, onChange } = latest.current;
+    if (blocks.some(isTypedChosen)) flushSync(() => onChange(withTypedAdded(blocks)));
+    typedField('name')?.focus();
+  }
+
   function addTyped() {
     if (typed.line1?.trim()) onChange(withTypedAdded(blocks));
     typedField('name')?.focus();
@@ -76,7 +96,11 @@ export function MedicationLines({ blocks, onChange }: LinesProps) {
         )
           return;
         event.preventDefault();
-        typedField(typed.medicationId ? 'instructions' : 'name')?.focus();
+        goOn();
+      }}
+      // A text area doesn't select its text by itself.
+      onFocus={({ target }: { target: Element }) => {
+        if (isTabbing.current && target.matches(`.${classes.name}`)) (target as HTMLTextAreaElement).select();
       }}
     >
       {error && (
@@ -87,10 +111,10 @@ export function MedicationLines({ blocks, onChange }: LinesProps) {
           key={drawn.current.keys[index]}
           {...{ block, search }}
           onChange={(line) => change(index, line)}
-          onDone={() => typedField('name')?.focus()}
+          onDone={goOn}
           onRemove={() => {
-            put(added.toSpliced(index, 1), typed);
-            typedField('name')?.focus();
+            flushSync(() => put(added.toSpliced(index, 1), typed));
+            goOn();
           }}
         />
       ))}
