@@ -7,11 +7,14 @@ import { expect, test } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { dossierSectionKeys } from '#shared/files/dossier.ts';
 import { parseXml } from '#shared/xml/read.ts';
+import { resultFiles } from '#stand-ins/lab-program.ts';
 import { addDoctor, testPractice } from '../app/testing.ts';
 import { packCnsOriginalsArchive } from '../cns/documents/originals-archive.ts';
 import { insert } from '../core/database.ts';
 import { setDesktop } from '../core/processes/desktop.ts';
 import { pdfFromTextPages, readDocument, storeDocument } from '../files/files.ts';
+import { saveRegiboxFileFromClient } from '../labs/inbox/save-delivery.ts';
+import { listPatientDocuments } from '../record/record.ts';
 import type { ExportRequest } from './export-dossier.ts';
 
 /** `render` takes the browser's place. */
@@ -88,6 +91,24 @@ test('a field that is empty here says that a colleague notes something, but neit
     /Traitements chroniques\s*D’autres données sont notées chez un confrère du cabinet\.\s*Allergies\s*Aucune donnée\./,
   );
   expect(text).not.toMatch(/Xarelto|20000002/);
+});
+
+test('a lab result that a later one replaced is marked in the list of files, and among the documents for an e-mail', async () => {
+  const pages: string[] = [];
+  const { run, ...practice } = await practiceWithRecord((html) => {
+    pages.push(html);
+    return pdfFromTextPages([['']]);
+  });
+  for (const status of ['Partiel', 'Complet'] as const) {
+    const { xml } = resultFiles({ matricule: '1962110754321', status });
+    const posted = { xml: { name: `${status}.xml`, bytes: xml }, patientId: 1, contentType: 1 };
+    await saveRegiboxFileFromClient(practice, posted);
+  }
+  await run({ sections: ['files'], consultationTypes: [] });
+  const rows = pages.flatMap((page) => page.split('<tr')).filter((row) => row.includes('.xml'));
+  expect(rows.map((row) => row.includes('Remplacé'))).toEqual([false, true]);
+  const [files] = listPatientDocuments(practice, 1);
+  expect(files!.documents.map(({ isReplaced }) => isReplaced)).toEqual([false, true]);
 });
 
 test('no two entries of the archive share a name, and what is missing is listed', async () => {

@@ -142,10 +142,10 @@ export const textBlocks = (date: string | null, { body, notes }: DocumentText): 
 
 export function fileBlocks(files: readonly PatientFile[]): DocxBlock[] {
   if (!files.length) return [note('Aucun fichier.')];
-  const rows = files.map(({ name, type, title, description, created_at }) => [
+  const rows = files.map(({ name, type, title, description, created_at, is_replaced }) => [
     name ?? '',
     type?.toUpperCase() ?? '',
-    joined('\n', title, description),
+    joined('\n', is_replaced ? 'Remplacé' : '', title, description),
     dateText(created_at),
   ]);
   return [

@@ -55,7 +55,9 @@ export const listPatientDocuments = (here: DoctorData, patientId: number): Patie
       try {
         const documents = list(here, patientId)
           .filter(({ printedWith }) => !printedWith)
-          .map(({ id, addressee, date, title, extension }) => ({ id, addressee, date, title, extension }));
+          .map(({ id, addressee, date, title, extension, isReplaced }) => ({
+            ...{ id, addressee, date, title, extension, isReplaced },
+          }));
         return documents.length ? { kind, labelKey, count: documents.length, documents } : [];
       } catch (error) {
         console.error('Failed to list dossier documents for', kind, (error as Error).message);

@@ -94,7 +94,9 @@ export interface PatientFile {
   child_file_id: number | null;
   child_file_name: string | null;
   child_file_type: string | null;
-  /** A later lab result says all that this one does: no list shows it. */
+  /** A later lab result says all that this one does. */
+  is_replaced: boolean;
+  /** It is replaced, and nobody has noted anything on it: the record leaves it out. */
   is_superseded: boolean;
 }
 

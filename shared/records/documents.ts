@@ -13,6 +13,8 @@ export interface ListedDocument {
   title: string;
   /** The ending of its file, without the dot. */
   extension: string;
+  /** A later lab result says all that this one does. */
+  isReplaced?: boolean;
 }
 
 export interface PatientDocumentGroup {

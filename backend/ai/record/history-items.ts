@@ -86,8 +86,10 @@ export function listUnreadItems(
         return written ? { content: { kind, ...incident, text: cut(written) } } : null;
       }),
     ),
-    ...history.files.map((file) =>
-      item(hasXml(file) ? 'lab_results' : 'documents', file.created_at, () => readFile(file)),
+    ...history.files.flatMap((file) =>
+      file.is_superseded
+        ? []
+        : item(hasXml(file) ? 'lab_results' : 'documents', file.created_at, () => readFile(file)),
     ),
   ];
 }
@@ -129,11 +131,15 @@ function medicineLine({ full_name, extra_name, instructions, num }: MedicationsL
 const hasXml = ({ type, child_file_type }: PatientFile) =>
   [type, child_file_type].some((each) => each?.toLowerCase() === 'xml');
 
-/** Reads a document's place in the history. A PDF whose results were read too is listed with them. */
+/**
+ * Reads a document's place in the history. A PDF whose results were read too is listed with them. Of one that a later
+ * result replaced, only what somebody noted on it still counts.
+ */
 function fileReader({ db, doctor }: DoctorData) {
   return async (file: PatientFile): Promise<Partial<RecordItem>> => {
     const isXml = file.type?.toLowerCase() === 'xml';
-    const stored = hasXml(file) ? getFileData(db, isXml ? file.id : file.child_file_id!) : null;
+    const stored =
+      hasXml(file) && !file.is_replaced ? getFileData(db, isXml ? file.id : file.child_file_id!) : null;
     const report = stored && (await storedLabReport(doctor, stored).catch(() => null));
     const url = `mcp://file/${doctor}/${file.id}`;
     const title = file.title?.trim();
@@ -153,6 +159,7 @@ function fileReader({ db, doctor }: DoctorData) {
         kind: documentKindText(file),
         ...(title && { title: cut(title, LONGEST_TITLE) }),
         name: file.name,
+        ...(file.is_replaced && { replaced_by_a_later_result: true }),
         ...(note && { note: cut(note, LONGEST_LINE) }),
         ...(!isXml && { file: url }),
       },

@@ -67,7 +67,7 @@ export function buildRecordReadAnswer(
       .filter((part) => part === own || part.fixedDataHome !== own.fixedDataHome)
       .flatMap((part) => part.fixedData.map(({ type, text }) => ({ type, ...by(part), text }))),
     drafts_not_saved_yet: parts.flatMap((part) =>
-      part.drafts.map(({ field, text }) => ({ field, ...by(part), text })),
+      part.drafts.map(({ field, begun, text }) => ({ field, ...(begun && { begun }), ...by(part), text })),
     ),
   };
   const room = Math.max(LEAST_HISTORY, LONGEST_ANSWER - JSON.stringify(head).length);

@@ -36,7 +36,8 @@ export interface DoctorRecordPart {
   fixedData: { type: string; text: string }[];
   /** An older practice server doesn’t send it. */
   notesElsewhere?: NotesElsewhere[];
-  drafts: { field: string; text: string }[];
+  /** With the day on which each was begun, if that is known: a forgotten one isn't today's visit. */
+  drafts: { field: string; begun?: string; text: string }[];
   /** Newest first, as many as fit. */
   items: RecordItem[];
   /** The date of the first item that didn't fit. */
@@ -164,6 +165,7 @@ function draftsOf({ autoSavings, consultationDataTypes, fixedDataTypes }: Patien
     .filter(({ prescription_type_id }) => prescription_type_id !== prescriptionDraftTypes.textKind)
     .flatMap((draft) => {
       const text = textOf(draft);
-      return text ? { field: fieldOf(draft), text: cut(text) } : [];
+      const begun = draft.begun_at?.slice(0, 10);
+      return text ? { field: fieldOf(draft), ...(begun && { begun }), text: cut(text) } : [];
     });
 }

@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
 import { addMonths, localDay } from '#shared/dates.ts';
+import { resultFiles } from '#stand-ins/lab-program.ts';
 import { runOperation } from '../../app/dispatch.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { insert } from '../../core/database.ts';
 import { type Call, operation } from '../../core/operation.ts';
+import { saveRegiboxFileFromClient } from '../../labs/inbox/save-delivery.ts';
 import { parseRecordPeriod, type RecordPeriod } from './period.ts';
 import { buildRecordReadAnswer, readPatientRecordForAi } from './read-record.ts';
 
@@ -74,6 +76,35 @@ test('a model reads the record of the whole practice, for the last year unless i
     'blood pressure systolic 120 mmHg, blood pressure diastolic 80 mmHg',
   ]);
   expect((await read(one, patientId, { since: ' ALL ' })).consultations).toHaveLength(3);
+});
+
+test('a model reads each part of a laboratory’s request, but no value that was replaced, and when a draft was begun', async () => {
+  const practice = testPractice();
+  const patientId = addPatient(practice);
+  const sent = [
+    { status: 'Partiel', analysis: 'Potassium', value: 6.8 },
+    { analysis: 'Potassium', value: 4.1 },
+    { title: 'BACTERIOLOGIE', analysis: 'Frottis', value: 'négatif' },
+  ] as const;
+  for (const [index, result] of sent.entries()) {
+    const xml = { name: `${index}.xml`, bytes: resultFiles({ matricule: '1985031512316', ...result }).xml };
+    await saveRegiboxFileFromClient(practice, { xml, patientId, contentType: 1 });
+  }
+  insert(practice.db, 'auto_savings', {
+    ...{ patient_id: patientId, consultation_data_type_id: 1, text: 'Toux', begun_at: '2025-11-03 09:00:00' },
+  });
+
+  const { lab_results, drafts_not_saved_yet } = await read(practice, patientId, { since: 'all' });
+  const values = (lab_results as { values: string }[]).map((result) => result.values).join();
+  expect([lab_results, values]).toMatchObject([{ length: 2 }, expect.stringContaining('4.1')]);
+  expect(values).toContain('Frottis');
+  expect(values).not.toContain('6.8');
+  expect(drafts_not_saved_yet).toMatchObject([{ begun: '2025-11-03', text: 'Toux' }]);
+
+  await practice.ask('update-file', { fileId: 1, description: 'Rappeler' });
+  const noted = await read(practice, patientId, { since: 'all' });
+  expect(noted.documents).toMatchObject([{ note: 'Rappeler', replaced_by_a_later_result: true }]);
+  expect(JSON.stringify(noted)).not.toContain('6.8');
 });
 
 test('a long record is read in pieces that never split a moment, and together give everything', async () => {

@@ -20,5 +20,9 @@ export const listHistoryFiles = (db: Database, patientIds: readonly number[]): P
     db,
     files.flatMap(({ id, regibox_reference }) => (regibox_reference ? id : [])),
   );
-  return files.map((file) => ({ ...file, is_superseded: superseded.get(file.id) === 'hidden' }));
+  return files.map((file) => ({
+    ...file,
+    is_replaced: superseded.has(file.id),
+    is_superseded: superseded.get(file.id) === 'hidden',
+  }));
 };

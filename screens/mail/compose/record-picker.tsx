@@ -59,7 +59,7 @@ export function RecordAttachmentPicker({
     );
     // Only invoices and estimates are stored in UTC.
     const isLocal = group.kind !== 'invoices' && group.kind !== 'devis';
-    return matching.map(({ id, addressee, title, date, extension }) => {
+    return matching.map(({ id, addressee, title, date, extension, isReplaced }) => {
       const key = `${group.kind} ${id} ${addressee}`;
       const toggle = () => {
         const next = new Map(chosen);
@@ -75,6 +75,7 @@ export function RecordAttachmentPicker({
           description={joined(
             ' · ',
             printedDay(isLocal ? date?.slice(0, 10) : date),
+            isReplaced ? t('mail.replaced', 'Remplacé') : '',
             words && labelOf(group),
           )}
           checked={chosen.has(key)}
