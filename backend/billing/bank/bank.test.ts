@@ -95,3 +95,32 @@ test.each<InvoiceNumberFormat>(['number', 'encrypted-number', 'year-number'])(
     expect(right.length / quoted.length).toBeGreaterThanOrEqual(0.95);
   },
 );
+
+test('a guardian of many who mistakes a number: his transfer is ticked for nobody else', () => {
+  const { db } = here;
+  changeBillingSettings(here, { invoiceNumberFormat: 'number' });
+  db.run`UPDATE invoices SET invoice_number_format = 'number', custom_invoice_number = NULL`;
+  db.run`UPDATE patients SET surname = 'Wiltgen-Oberweis', maiden_name = '', name = 'Marie-Thérèse' WHERE id = 1`;
+  db.run`DELETE FROM patient_relations`;
+  db.run`INSERT INTO patient_relations (patient_id, related_patient_id, relation_type)
+    SELECT id, 1, 'guardian' FROM patients WHERE id > 1`;
+  const open = db.all<{ id: number }>`
+    SELECT id FROM invoices WHERE is_pid = 0 AND cns_amount = 0 AND paid_by_patient_at IS NULL`;
+  const debts = candidatesAmong(db, sql.list(open.map(({ id }) => id)));
+  const tickedIfQuoting = (slip: number) => {
+    const transfers = debts.map(({ amountCents }, at) => ({
+      message: `Facture ${debts[(at + slip) % debts.length]!.number}`,
+      payerName: 'WILTGEN-OBERWEIS MARIE-THERESE',
+      amountCents,
+    }));
+    return matchStatement(db, transfers).flatMap(({ isCertain, invoice }, at) =>
+      isCertain && invoice!.amountCents === debts[at]!.amountCents ? [[debts[at]!, invoice!]] : [],
+    );
+  };
+  expect(tickedIfQuoting(0).length).toBeGreaterThan(0);
+  // His own invoice bears his name in any case.
+  const wrong = tickedIfQuoting(1).filter(
+    ([debt, ticked]) => ![1, debt!.patientId].includes(ticked!.patientId),
+  );
+  expect(wrong).toEqual([]);
+});

@@ -1,4 +1,8 @@
-import { matchBankPayments, type ReconciliationCandidate } from '#shared/billing/bank/matching.ts';
+import {
+  matchBankPayments,
+  type PayerNames,
+  type ReconciliationCandidate,
+} from '#shared/billing/bank/matching.ts';
 import type { Invoice } from '#shared/billing/invoices/invoice.ts';
 import type { NumberedInvoice } from '#shared/billing/invoices/invoice-number.ts';
 import { invoiceBalance, type PaidInvoice, type PaymentPart, paymentsOf } from '#shared/billing/payments.ts';
@@ -11,6 +15,7 @@ import { invoicesWithin, isCounted, ofPatient } from '../accounts/period.ts';
 import { historyFilter } from '../history/history-filter.ts';
 import { historyKinds } from '../history/history-kinds.ts';
 import { invoiceNumbers } from '../invoices/invoice-number.ts';
+import { getInvoiceAddressees } from '../print/invoice-document.ts';
 
 const { invoice: invoices } = historyKinds;
 
@@ -24,7 +29,33 @@ export function matchStatement(
 ) {
   const ids = sql`(SELECT id FROM invoices AS item WHERE ${invoices.isOpen!} AND ${isCounted}
     UNION ALL SELECT id FROM ${invoicesWithin(paidSince())})`;
-  return matchBankPayments(transfers, [...candidatesAmong(db, ids), ...notes]);
+  return matchBankPayments(transfers, addressed(db, [...candidatesAmong(db, ids), ...notes]));
+}
+
+/** Adds who gets their paper in the patients' place, and so pays. */
+function addressed(db: Database, candidates: ReconciliationCandidate[]): ReconciliationCandidate[] {
+  const addressees = getInvoiceAddressees(db, [...new Set(candidates.map(({ patientId }) => patientId))]);
+  const guardians = new Map(
+    db.all<PayerNames & { id: number }>`
+      SELECT id, coalesce(surname, '') AS surname, coalesce(maiden_name, '') AS maidenName,
+        coalesce(name, '') AS firstName
+      FROM patients WHERE id IN ${sql.list(addressees.flatMap(({ guardianId }) => guardianId ?? []))}`.map(
+      (guardian) => [guardian.id, guardian],
+    ),
+  );
+  const organizations = new Map(
+    db.all<{ id: number; name: string }>`SELECT id, name FROM payer_organizations`.map(({ id, name }) => [
+      id,
+      name,
+    ]),
+  );
+  const ofPatients = new Map(
+    addressees.map(({ patientId, guardianId, payerOrganizationId }) => [
+      patientId,
+      organizations.get(payerOrganizationId ?? 0) ?? guardians.get(guardianId ?? 0),
+    ]),
+  );
+  return candidates.map((candidate) => ({ ...candidate, addressee: ofPatients.get(candidate.patientId) }));
 }
 
 export const paidSince = (): string => addDays(localDay(), -PAID_DAYS);
@@ -46,7 +77,7 @@ export function searchCandidates(db: Database, typed: string): ReconciliationCan
 }
 
 type Row = PaidInvoice &
-  Pick<Invoice, 'id' | 'parent_id' | 'is_pid' | 'total_amount' | 'created_at'> &
+  Pick<Invoice, 'id' | 'patient_id' | 'parent_id' | 'is_pid' | 'total_amount' | 'created_at'> &
   Pick<NumberedInvoice, 'invoice_custom_number' | 'invoice_number_format'> & {
     invoice_v2: number | null;
   } & Pick<ReconciliationCandidate, 'memoireId' | 'surname' | 'maidenName' | 'firstName' | 'matricule'>;
@@ -65,7 +96,7 @@ export function candidatesAmong(db: Database, ids: Sql): ReconciliationCandidate
 
 function partsWhere(db: Database, condition: Sql) {
   const rows = db.all<Row>`
-    SELECT item.id, parent_id, is_pid, item.created_at, custom_invoice_number AS invoice_custom_number,
+    SELECT item.id, item.patient_id, parent_id, is_pid, item.created_at, custom_invoice_number AS invoice_custom_number,
       invoice_number_format, v2 AS invoice_v2, total_amount, patient_amount, patient_amount_2,
       cns_amount, paid_by_patient_at, paid_by_patient_at_2, paid_by_cns_at, bank_account_id, bank_account_id_2,
       CAST(${invoices.columns.invoice_memoire_id} AS TEXT) AS memoireId,
@@ -99,6 +130,7 @@ function partsWhere(db: Database, condition: Sql) {
       createdAt: row.created_at,
       number,
       memoireId: part === 'cns' ? row.memoireId : null,
+      patientId: row.patient_id,
       surname: row.surname,
       maidenName: row.maidenName,
       firstName: row.firstName,

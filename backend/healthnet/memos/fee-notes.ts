@@ -109,6 +109,7 @@ const asCandidate = ({ memo, patient }: Noted): ReconciliationCandidate => ({
   createdAt: memo.date,
   number: String(memo.number),
   memoireId: null,
+  patientId: memo.patientId,
   surname: patient?.surname ?? '',
   maidenName: patient?.maidenName ?? '',
   firstName: patient?.name ?? '',

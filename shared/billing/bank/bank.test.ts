@@ -101,6 +101,7 @@ const candidate = (
     maidenName: '',
     firstName: 'Jos',
     matricule: '1962110754321',
+    patientId: invoiceId,
   },
   linked: [],
   ...own,
@@ -274,4 +275,37 @@ test('of several transfers for one invoice, the first that quotes it is the paym
     false,
     true,
   ]);
+});
+
+const marie = { surname: 'Weber', maidenName: 'Schütz', firstName: 'Marie' };
+const office = 'Office social commun de Mondorf-les-Bains';
+const ofWard = (own: Partial<ReconciliationCandidate>) =>
+  candidate(42, { surname: 'Kayser', firstName: 'Lea', matricule: '2015031512345', ...own });
+test.each<[string, boolean, ReconciliationCandidate['addressee'], ...ReconciliationCandidate[]]>([
+  ['WEBER Marie', true, marie],
+  ['SCHUETZ MARIE', true, marie],
+  ['WEBER Jos', false, marie],
+  ['OFFICE SOCIAL COMMUN DE MONDORF-LES-BAINS', true, office],
+  ['OFFICE SOCIAL', false, office],
+  // Another ward, who owes as much or not, and an invoice of her own.
+  ['WEBER Marie', false, marie, ofWard({ addressee: marie })],
+  ['WEBER Marie', true, marie, ofWard({ addressee: marie, amountCents: 4900 })],
+  ['WEBER Marie', false, marie, ofWard(marie)],
+  ['WEBER Marie', true, marie, ofWard({})],
+  ['OFFICE SOCIAL COMMUN DE MONDORF LES BAINS', false, office, ofWard({ addressee: office })],
+])('a transfer of %s for a child’s invoice is ticked: %s', (payerName, isTicked, addressee, ...others) => {
+  const transfer = { message: 'Facture 41', payerName, amountCents: 5000 };
+  const [match] = matchBankPayments([transfer], [candidate(41, { addressee }), ...others]);
+  expect(match).toMatchObject({ matchType: 'reference', invoice: { invoiceId: 41 }, isCertain: isTicked });
+});
+
+test.each([
+  ['Schütz', 'SCHUETZ JÜRGEN'],
+  ['Schuetz', 'Schütz Jürgen'],
+])('%s is known as "%s"', (surname, payerName) => {
+  const known = [candidate(43, { surname, firstName: 'Jürgen' })];
+  const ofMessage = (message: string) =>
+    matchBankPayments([{ message, payerName, amountCents: 5000 }], known)[0];
+  expect(ofMessage('Facture 43')).toMatchObject({ matchType: 'reference', isCertain: true });
+  expect(ofMessage('Merci')).toMatchObject({ matchType: 'name', invoice: { invoiceId: 43 } });
 });

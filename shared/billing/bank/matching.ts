@@ -1,7 +1,7 @@
 import { dayOfMoment, printedShortDay } from '../../dates.ts';
 import type { Cents } from '../../money.ts';
 import { isGeneratedMatricule } from '../../patients/matricule.ts';
-import { foldName } from '../../patients/names.ts';
+import { foldName, spellingsOf } from '../../patients/names.ts';
 import { fold } from '../../text.ts';
 import type { PaymentPart } from '../payments.ts';
 import type { BankPayment } from './statement.ts';
@@ -14,8 +14,17 @@ export interface InvoiceDebt {
   amountCents: Cents;
 }
 
+export interface PayerNames {
+  surname: string;
+  maidenName: string;
+  firstName: string;
+}
+
 /** What a transfer may pay, or has paid. */
-export interface ReconciliationCandidate extends InvoiceDebt {
+export interface ReconciliationCandidate extends InvoiceDebt, PayerNames {
+  patientId: number;
+  /** Who gets its paper in the patient's place: his guardian, or an organisation by its name. */
+  addressee?: PayerNames | string;
   isPid: boolean;
   /** Open invoices that are collected with this one, such as a reminder's fee. */
   linked: InvoiceDebt[];
@@ -27,9 +36,6 @@ export interface ReconciliationCandidate extends InvoiceDebt {
   number: string;
   /** Only for the CNS's part of a direct payment. */
   memoireId: string | null;
-  surname: string;
-  maidenName: string;
-  firstName: string;
   matricule: string;
 }
 
@@ -106,13 +112,32 @@ function proposalFor(transfer: Transfer, open: Index, paid: Index, explained: Se
   const hasAmount = (candidate: Candidate) => paysExactly(transfer.amountCents, candidate);
   const isNumbered = (candidate: Candidate) => clues.numbers.has(quotedId(candidate));
   const best = (found: Candidate[]) => narrowed(narrowed(found, hasAmount), isNumbered);
-  const isNamed = ({ surname, maidenName, matricule }: Candidate) =>
-    clues.runs.some((run) => !!matricule && run.startsWith(matricule)) ||
-    [surname, maidenName].some((name) => clues.names.has(wordsOf(name).join('')));
+  const isWritten = (name: string) =>
+    spelled(name).some((words) => clues.names.has(words.slice(0, MOST_JOINED).join('')));
+  const isFirstNamed = ({ firstName }: PayerNames) =>
+    spelled(firstName).some(([first = '']) => clues.names.has(first));
+  const hasFamilyName = ({ surname, maidenName }: PayerNames) => isWritten(surname) || isWritten(maidenName);
+  const isInFull = (person: PayerNames) => hasFamilyName(person) && isFirstNamed(person);
+  const isAddressed = ({ addressee }: Candidate) =>
+    typeof addressee === 'string' ? isWritten(addressee) : !!addressee && isInFull(addressee);
+
+  // Who pays for several people may have mistaken the number: it must be the only one of them that owes this sum.
+  const isFromAddressee = (candidate: Candidate) =>
+    isAddressed(candidate) &&
+    !open.all.some(
+      (other) =>
+        other.patientId !== candidate.patientId &&
+        hasAmount(other) &&
+        (isAddressed(other) || isInFull(other)),
+    );
+  const isNamed = (candidate: Candidate) =>
+    clues.runs.some((run) => !!candidate.matricule && run.startsWith(candidate.matricule)) ||
+    hasFamilyName(candidate) ||
+    isFromAddressee(candidate);
 
   // The payer's name doesn't count: the bank may write his address with it, and "50 rue Haute" is no invoice.
   const isOnlyNamed = ({ surname, maidenName, firstName }: Candidate) => {
-    const names = wordsOf([surname, maidenName, firstName].join(' '));
+    const names = spelled([surname, maidenName, firstName].join(' ')).flat();
     return clues.besideNumber.every((word) => names.includes(word));
   };
 
@@ -151,7 +176,6 @@ function proposalFor(transfer: Transfer, open: Index, paid: Index, explained: Se
   if (alreadyPaid) return { matchType: 'none', found: [], alreadyPaid };
 
   // Bank exports overlap, so a transfer may have been recorded already.
-  const isFirstNamed = ({ firstName }: Candidate) => clues.names.has(wordsOf(firstName)[0] ?? '');
   const recorded = [
     ...lookUp(paid.byMatricule, clues.runs),
     ...lookUp(paid.bySurname, [...clues.names]).filter(isFirstNamed),
@@ -211,13 +235,16 @@ function ofNewbornAndDay(indexes: Index[], run: string): Candidate[] {
 const quotedId = ({ invoiceId, number }: Candidate): string => (invoiceId < 0 ? number : String(invoiceId));
 
 type Lookup = Map<string, Candidate[]>;
-type Index = Record<'byText' | 'byNumber' | 'byMatricule' | 'bySurname', Lookup>;
+type Index = Record<'byText' | 'byNumber' | 'byMatricule' | 'bySurname', Lookup> & {
+  all: readonly Candidate[];
+};
 
 const lookUp = (lookup: Lookup, keys: readonly string[]): Candidate[] =>
   keys.flatMap((key) => lookup.get(key) ?? []);
 
 function indexed(candidates: readonly Candidate[]): Index {
   const index: Index = {
+    all: candidates,
     byText: new Map(),
     byNumber: new Map(),
     byMatricule: new Map(),
@@ -233,17 +260,22 @@ function indexed(candidates: readonly Candidate[]): Index {
       add(/^\d{1,8}$/.test(key) ? index.byNumber : index.byText, key);
     }
     if (matricule.length === 13) add(index.byMatricule, matricule);
-    if (!paidAt || isPaidByBank) add(index.bySurname, wordsOf(surname).join(''));
+    if (!paidAt || isPaidByBank) for (const words of spelled(surname)) add(index.bySurname, words.join(''));
   }
   return index;
 }
 
 const wordsOf = (text: string): string[] => foldName(text).match(/[a-z0-9]+/g) ?? [];
 
-/** Each word alone and joined with the next five, because people and banks put blanks and dashes anywhere. */
+/** The words of a name in each spelling: banks write "Schütz" as "SCHUETZ". */
+const spelled = (name: string): string[][] => spellingsOf(name).map(wordsOf);
+
+const MOST_JOINED = 6;
+
+/** Each word alone and joined with the next ones, because people and banks put blanks and dashes anywhere. */
 const runsOf = (words: string[]): string[] =>
   words.flatMap((_, from) =>
-    words.slice(from, from + 6).map((_, more) => words.slice(from, from + more + 1).join('')),
+    words.slice(from, from + MOST_JOINED).map((_, more) => words.slice(from, from + more + 1).join('')),
   );
 
 /** References of fewer characters also occur in addresses and dates. */
@@ -284,6 +316,6 @@ function cluesOf({ message, payerName }: Transfer) {
     alone: number ? [number] : [],
     besideNumber: wordsOf(`${before} ${after}`),
     numbers: new Set(plain.match(/\b\d+\b/g)),
-    names: new Set([...runsOf(wordsOf(payerName)), ...runs]),
+    names: new Set([payerName, message].flatMap(spelled).flatMap(runsOf)),
   };
 }
