@@ -48,6 +48,29 @@ export function sanitize(
   });
 }
 
+/**
+ * Marks what sanitised HTML strikes out: without its tags, it would read as valid. Changes nothing if there is none. Once
+ * the tags are gone, `writeStruckOut` puts "~~" in place of the marks.
+ */
+export function markStruckOut(safe: string): string {
+  /** For each open element, whether its text is struck out. */
+  const open: boolean[] = [];
+  return safe.replace(/<(\/?)(\w+)([^>]*)>|[^<]+/g, (part, end, name, attributes) => {
+    const isStruckOut = open.at(-1) ?? false;
+    if (!name) return isStruckOut && /[^\s\p{Cf}\p{Mn}]/u.test(part) ? MARK + part + MARK : part;
+    if (end) open.pop();
+    else if (!attributes.endsWith('/'))
+      open.push(isStruckOut || /^(s|strike|del)$/.test(name) || /style="[^"]*line-through/.test(attributes));
+    return part;
+  });
+}
+
+/** Two pieces that are struck out may stand side by side. */
+export const writeStruckOut = (text: string): string =>
+  text.replaceAll(MARK + MARK, '').replaceAll(MARK, '~~');
+
+const MARK = '\0';
+
 /** Keeps the declarations of these properties, unless their value could load or hide something. */
 export function filterDeclarations(declarations: string, properties: RegExp): string {
   return declarations

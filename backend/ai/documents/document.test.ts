@@ -82,6 +82,11 @@ test.each<[string, Bytes | (() => Promise<Bytes>), object]>([
   ['a.rtf', '{\\rtf1 Bonjour\\par vous}', { kind: 'RTF document', text: 'Bonjour\nvous' }],
   ['a.html', '<style>p{}</style><p>Fièvre &amp; toux</p><script>x()</script>', { text: 'Fièvre & toux' }],
   [
+    'a.html',
+    '<p><strike>Amlo</strike><s>dipine</s> Rami<span>pril</span></p>~~~~~~',
+    { text: '~~Amlodipine~~ Ramipril\n~~~~~~' },
+  ],
+  [
     'a.png',
     () =>
       sharp({ create: { width: 9, height: 9, channels: 4, background: '#0000' } })

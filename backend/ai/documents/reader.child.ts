@@ -58,17 +58,24 @@ export const readerTasks = serveProcess({
   },
 
   async html(path: string): Promise<string> {
-    const { sanitize } = await import('#shared/sanitize.ts');
+    const { markStruckOut, sanitize, writeStruckOut } = await import('#shared/sanitize.ts');
     const entities: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', nbsp: ' ' };
-    return sanitize(decodeText(await readFile(path)), { elements: lineElements })
+    const elements = [...lineElements, ...struckOutElements];
+    const safe = sanitize(decodeText(await readFile(path)), { elements, styles: /^text-decoration/ });
+    const text = markStruckOut(safe)
+      .replace(/<\/?(span|s|strike|del)\b[^>]*>/g, '')
       .replace(/<[^>]*>/g, '\n')
       .replace(/&(amp|lt|gt|quot|nbsp);/g, (_, name) => entities[name]!)
       .replace(/[ \t]*\n\s*/g, '\n')
       .trim();
+    return writeStruckOut(text);
   },
 });
 
 const lineElements = 'p div br li tr td th h1 h2 h3 h4 h5 h6 blockquote pre section article'.split(' ');
+
+/** These stand within a line. */
+const struckOutElements = ['span', 's', 'strike', 'del'];
 
 function pagesToShow({ pageCount, pages }: PdfText, { pictures, mostPictures }: PdfRequest): number[] {
   if (typeof pictures === 'object') return [...pictures];

@@ -56,6 +56,14 @@ test.each([
   ['Labo, le 3', '<p>Labo, le 3</p><img alt="image 12">', false, 'Labo, le 3'],
   ['', 'Dose : 10<hr>5 jours<dl><dt>Hb</dt><dd>12</dd></dl>', false, 'Dose : 10\n5 jours\nHb\n12'],
   ['', '5 x 10<sup>9</sup>/L, 3 g.L<sup>-1</sup>', false, '5 x 10⁹/L, 3 g.L⁻¹'],
+  [
+    'Amlodipine 10 mg Ramipril 5 mg',
+    '<s>Amlo</s><del><s><b>dipine</b><br>10<sup>2</sup> mg</s></del> <p style="text-decoration: line-through">Aspirine</p>Ramipril 5 mg',
+    false,
+    '~~Amlodipine~~\n~~10² mg~~\n~~Aspirine~~\nRamipril 5 mg',
+  ],
+  // Nothing is struck out here.
+  ['Labo\n~~~~~~\nle 3', '<p>Labo<s>&nbsp;</s></p>~~~~~~<p>le 3</p>', false, 'Labo\n~~~~~~\nle 3'],
   ['Amoxicilline 1 g', '<br>\u200c\u034f&nbsp;', true, 'Amoxicilline 1 g'],
 ])(
   'of the forms %j and %j, the plain one is shown: %s, and %j is quoted',

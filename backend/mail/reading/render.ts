@@ -1,6 +1,12 @@
 import { parse } from 'postcss';
 import type { RenderedContent } from '#shared/mail/mail.ts';
-import { filterDeclarations, type HtmlRules, sanitize } from '#shared/sanitize.ts';
+import {
+  filterDeclarations,
+  type HtmlRules,
+  markStruckOut,
+  sanitize,
+  writeStruckOut,
+} from '#shared/sanitize.ts';
 import type { Segment, TextPart } from '../mailboxes/mailbox.ts';
 import { decodeTextPart } from './decode.ts';
 
@@ -63,10 +69,13 @@ export function renderSegments(segments: Segment[]): RenderedContent {
     );
     const written = html.map((one) => sanitize(one, rules)).join('<br />');
     const safe = describePictures(written);
-    const shown = textOf(safe);
+    const marked = markStruckOut(safe);
+    const shown = textOf(marked);
     const plain = (segment.text ?? []).map(plainText).join('\n\n');
-    // The plain form may only say that the mail program can't show the message, or leave out a table with doses.
-    const text = isBlank(shown) || saysTheSame(plain, textOf(written)) ? plain : shown;
+    // The plain form may only say that the mail program can't show the message, or leave out a table with doses. It has
+    // no way to strike out a medicine.
+    const isPlainEnough = marked === safe && saysTheSame(plain, textOf(written));
+    const text = isBlank(shown) || isPlainEnough ? plain : shown;
     const { count, depth } = measure(safe);
     if (isBlank(shown) || depth > MOST_DEPTH || elements + count > MOST_ELEMENTS)
       return { body: plainBody(text, link), css: '', text };
@@ -130,22 +139,25 @@ const htmlWithoutPictures = (part: TextPart) =>
 
 const htmlOf = (text: string) => escaped(text).replaceAll('\n', '<br />');
 
-const textOf = (safe: string) =>
-  unescaped(
-    safe
-      .replace(/\s+/g, ' ')
-      // "10" with a raised "9" is no "109".
-      .replace(/<sup\b[^>]*>(-?\d+)<\/sup>/g, (_, raised: string) =>
-        raised.replace(/./g, (character) => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(character)] ?? '⁻'),
-      )
-      .replace(/<br[^>]*>|<\/(p|div|tr|li|d[dt]|h\d|blockquote|pre|address|center|caption)>/g, '\n')
-      .replace(/<\/t[dh]>/g, '\t')
-      .replace(/<(p|div|table|[uo]l|d[dlt]|h[\dr]|blockquote|pre|address|center)\b[^>]*>/g, '\v')
-      .replace(/<[^>]*>/g, '')
-      // A block ends the line before it, but one in a table stays in its row.
-      .replace(/(\S) ?\v/g, '$1\n')
-      .replaceAll('\v', '')
-      .replaceAll('\t', ' '),
+const textOf = (marked: string) =>
+  writeStruckOut(
+    unescaped(
+      marked
+        .replace(/\s+/g, ' ')
+        // "10" with a raised "9" is no "109".
+        .replace(/<sup\b[^>]*>(\0?)(-?\d+)\1<\/sup>/g, (_, mark: string, raised: string) => {
+          const characters = raised.replace(/./g, (character) => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(character)] ?? '⁻');
+          return mark + characters + mark;
+        })
+        .replace(/<br[^>]*>|<\/(p|div|tr|li|d[dt]|h\d|blockquote|pre|address|center|caption)>/g, '\n')
+        .replace(/<\/t[dh]>/g, '\t')
+        .replace(/<(p|div|table|[uo]l|d[dlt]|h[\dr]|blockquote|pre|address|center)\b[^>]*>/g, '\v')
+        .replace(/<[^>]*>/g, '')
+        // A block ends the line before it, but one in a table stays in its row.
+        .replace(/(\S) ?\v/g, '$1\n')
+        .replaceAll('\v', '')
+        .replaceAll('\t', ' '),
+    ),
   )
     .split('\n')
     .map((line) => line.trim())
