@@ -12,6 +12,7 @@ import {
 } from '@mantine/core';
 import i18next from 'i18next';
 import type { KeyboardEvent, MouseEvent } from 'react';
+import { speakMarkedOption } from './lists/speak-marked-option.ts';
 
 /** The one accent: what can be done next, and where one is. Red, yellow and green only carry a meaning. */
 const petrol: MantineColorsTuple = [
@@ -102,6 +103,7 @@ export const theme = createTheme({
     Badge: { defaultProps: { color: 'gray', variant: 'light', radius: 'sm', tt: 'none', fw: 500 } },
     Button: Button.extend({ defaultProps: { size: 'sm' } }),
     Card: { defaultProps: { withBorder: true, padding: 'lg' } },
+    ComboboxOptions: { defaultProps: { ref: speakMarkedOption } },
     // So that a file can be chosen again after it was corrected.
     FileButton: {
       defaultProps: {

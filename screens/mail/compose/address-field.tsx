@@ -1,6 +1,6 @@
 import { Autocomplete } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
@@ -39,6 +39,8 @@ export function AddressField({ onChange, ...field }: Props) {
       .map((suggestion) => [`${before}${suggestion.email}, `, labelOf(suggestion)]),
   );
   const [isOpen, setOpen] = useState(false);
+  /** Whether an arrow key has led to the marked suggestion. The first one is marked while one types, too. */
+  const isChosen = useRef(false);
   // Enter may be pressed before the suggestions for this very text arrive.
   const [isAwaited, setAwaited] = useState(false);
   const takeOnlyOne = useEffectEvent(() => {
@@ -71,9 +73,11 @@ export function AddressField({ onChange, ...field }: Props) {
       onDropdownClose={() => setOpen(false)}
       onChange={(value) => {
         setAwaited(false);
+        isChosen.current = false;
         onChange(value);
       }}
       onKeyDownCapture={(event) => {
+        if (event.key === 'ArrowDown' || event.key === 'ArrowUp') isChosen.current = true;
         if (event.key !== 'Enter' || !isSearch || (isCurrent && !labels.size)) return;
         event.preventDefault();
         event.stopPropagation();
@@ -81,7 +85,9 @@ export function AddressField({ onChange, ...field }: Props) {
         const active = document.getElementById(
           event.currentTarget.getAttribute('aria-activedescendant') ?? '',
         );
-        if (isCurrent && active?.hasAttribute('data-combobox-selected')) return active.click();
+        if (isCurrent && isChosen.current && active?.hasAttribute('data-combobox-selected')) {
+          return active.click();
+        }
         setAwaited(true);
       }}
     />

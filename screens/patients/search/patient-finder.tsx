@@ -1,4 +1,4 @@
-import { Box, Combobox, Group, Loader, TextInput } from '@mantine/core';
+import { Box, Combobox, Group, Loader, TextInput, useCombobox } from '@mantine/core';
 import { IconSearch, IconUserPlus } from '@tabler/icons-react';
 import { type KeyboardEvent, use, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -6,7 +6,6 @@ import { notifyError } from '../../data/notifications.ts';
 import { useAnswer, useRequest, WindowDoctor } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
 import { useFirstFound } from '../../ui/lists/first-found.ts';
-import { useSpokenCombobox } from '../../ui/lists/spoken-combobox.ts';
 import { nameLost } from '../../ui/pages/awaited-page.ts';
 import { Failed } from '../../ui/pages/states.tsx';
 import { usePatientTabContextMenu } from '../open/tab-context-menu.tsx';
@@ -45,7 +44,7 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
   const search = usePatientSearch(typed);
   const { pinned, recent, isComing, ...lists } = usePinnedAndRecentPatients();
   const resolve = useResolvePatient();
-  const list = useSpokenCombobox({ opened: true });
+  const list = useCombobox({ opened: true });
   const first = useFirstFound(list);
   const { contextMenuFor, menu } = usePatientTabContextMenu();
 

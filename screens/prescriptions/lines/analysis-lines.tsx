@@ -1,4 +1,4 @@
-import { CloseButton, Combobox, Text } from '@mantine/core';
+import { CloseButton, Combobox, Text, useCombobox } from '@mantine/core';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { fuzzySearch } from '#shared/fuzzy-search.ts';
@@ -11,7 +11,6 @@ import { useAnswer } from '../../data/operations.ts';
 import { ReadFailure } from '../../record/page/read-failure.tsx';
 import { closesOnLeaving } from '../../ui/forms/search-select.tsx';
 import { meantOption } from '../../ui/forms/typed-choice.ts';
-import { useSpokenCombobox } from '../../ui/lists/spoken-combobox.ts';
 import { useHoldBack } from '../../ui/pages/hold-back.ts';
 import { useComposer } from '../composer/store.ts';
 import classes from './lines.module.css';
@@ -126,7 +125,7 @@ function NewAnalysisCombobox({
     ({ code, label }) => isNamed(code, typed) || isNamed(label, typed),
   );
   const [isDropped, setDropped] = useState(false);
-  const list = useSpokenCombobox();
+  const list = useCombobox();
   const hasText = typed.trim() !== '';
   const [isLeft, setLeft] = useState(hasText);
   const isOpen = list.dropdownOpened && hasText;

@@ -1,4 +1,4 @@
-import { ActionIcon, Anchor, CloseButton, Combobox, Menu } from '@mantine/core';
+import { ActionIcon, Anchor, CloseButton, Combobox, Menu, useCombobox } from '@mantine/core';
 import { IconCheck } from '@tabler/icons-react';
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
@@ -6,7 +6,6 @@ import { useTranslation } from 'react-i18next';
 import type { Found } from '#shared/fuzzy-search.ts';
 import type { MedicationBlock } from '#shared/records/chronic-lists.ts';
 import type { DrugEntry } from '#shared/reference/entries.ts';
-import { useSpokenCombobox } from '../../ui/lists/spoken-combobox.ts';
 import { VidalMonographModal } from '../check/monograph-dialog.tsx';
 import type { EditedBlock } from '../composer/store.ts';
 import classes from './lines.module.css';
@@ -76,7 +75,7 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
       .filter((drug) => !isTypedName(drug))
       .map(productOf);
   const isOpen = options.length > 0;
-  const list = useSpokenCombobox({
+  const list = useCombobox({
     opened: isOpen,
     onOpenedChange: (opened) => opened || setSearching(false),
   });

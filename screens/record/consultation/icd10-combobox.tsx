@@ -1,4 +1,4 @@
-import { CloseButton, Combobox, Text } from '@mantine/core';
+import { CloseButton, Combobox, Text, useCombobox } from '@mantine/core';
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
@@ -8,7 +8,6 @@ import {
   searchIcd10Codes,
   typedIcd10Codes,
 } from '#shared/records/icd10.ts';
-import { useSpokenCombobox } from '../../ui/lists/spoken-combobox.ts';
 import { useIcd10Codes } from './icd10-codes.ts';
 import classes from './icd10-combobox.module.css';
 import { ConsultationTextField } from './text-field.tsx';
@@ -28,7 +27,7 @@ export function Icd10Combobox({ id, value, onChange, onBlur }: Props) {
   const [isWanted, setWanted] = useState(false);
   const { options, isUnavailable, isSample } = useIcd10Codes(isWanted);
   const input = useRef<HTMLInputElement>(null);
-  const list = useSpokenCombobox({ opened: query.trim() !== '' });
+  const list = useCombobox({ opened: query.trim() !== '' });
   const lines = useMemo(() => parseIcd10Text(value), [value]);
   const codes = useMemo(() => lines.flatMap(({ code, isFree }) => (code && !isFree ? code : [])), [lines]);
   const suggestions = useMemo(() => searchIcd10Codes(options ?? [], query, codes), [options, query, codes]);

@@ -1,11 +1,10 @@
-import { Combobox, Group, Loader, TextInput, type TextInputProps } from '@mantine/core';
+import { Combobox, Group, Loader, TextInput, type TextInputProps, useCombobox } from '@mantine/core';
 import { IconPlus, IconSearch } from '@tabler/icons-react';
 import type { UseQueryResult } from '@tanstack/react-query';
 import { type ReactNode, use, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { errorText } from '../../data/refusals.ts';
 import { useFirstFound } from '../lists/first-found.ts';
-import { useSpokenCombobox } from '../lists/spoken-combobox.ts';
 import { useHoldBack } from '../pages/hold-back.ts';
 import { UnmatchedTexts } from '../unmatched-texts.ts';
 
@@ -91,7 +90,7 @@ export function SearchSelect<Item>({
   }, [untaken]);
   const [isMissing, setMissing] = useState(false);
   const [position, setPosition] = useState<'top' | 'bottom'>('bottom');
-  const list = useSpokenCombobox({
+  const list = useCombobox({
     // Decide the side once, on opening: a growing list would otherwise flip.
     onDropdownOpen: () => {
       const { top = 0, bottom = 0 } = field.current?.getBoundingClientRect() ?? {};

@@ -1,5 +1,5 @@
 import { Combobox, useCombobox } from '@mantine/core';
-import { type InputHTMLAttributes, type KeyboardEvent, useId, useState } from 'react';
+import { type InputHTMLAttributes, type KeyboardEvent, useState } from 'react';
 import classes from './line-editor.module.css';
 
 /** A suggestion of the code field: a code, or a template's fast text. */
@@ -29,7 +29,6 @@ export function CodeField({ value, completionsOf, onStart, onType, onTake, ...in
   const [typed, setTyped] = useState<string | null>(null);
   const [chosenIndex, setChosenIndex] = useState<number | null>(null);
   const list = useCombobox();
-  const id = useId();
   const completions = list.dropdownOpened ? completionsOf(typed ?? '') : [];
   const marked = chosenIndex ?? (isStrayNumber(typed ?? '', completions[0]) ? -1 : 0);
 
@@ -76,7 +75,6 @@ export function CodeField({ value, completionsOf, onStart, onType, onTake, ...in
           value={typed ?? value}
           autoComplete="off"
           spellCheck={false}
-          aria-activedescendant={completions[marked] ? `${id}-${marked}` : undefined}
           onChange={(event) => type(event.currentTarget.value.toUpperCase())}
           onBlur={() => {
             list.closeDropdown();
@@ -90,7 +88,6 @@ export function CodeField({ value, completionsOf, onStart, onType, onTake, ...in
           {completions.map(({ text, label }, index) => (
             <Combobox.Option
               key={`${text} ${label}`}
-              id={`${id}-${index}`}
               ref={(option) => {
                 if (index === marked) option?.scrollIntoView({ block: 'nearest' });
               }}
