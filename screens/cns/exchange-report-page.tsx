@@ -68,6 +68,7 @@ export function CnsExchangeReportPage() {
     },
     {
       title: t('cnsReport.patient', 'Patient'),
+      isName: true,
       value: patientNameOf,
       filterBy: (row) => `${patientNameOf(row)} ${row.patient_matricule}`,
       show: (row) => (

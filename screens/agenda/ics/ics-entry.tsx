@@ -11,6 +11,7 @@ import { InvoicedCodes } from '../../billing/entry/invoiced-codes.tsx';
 import { useOpenPatient } from '../../patients/current-patient.ts';
 import { numberOf } from '../../patients/search/patient-line.tsx';
 import { Slots } from '../../shell/extensions.tsx';
+import { NamedEntry } from '../../ui/lists/named-entry.tsx';
 import classes from '../queue/queue.module.css';
 import { feedVisits } from '../visit-points.ts';
 
@@ -28,7 +29,8 @@ export function IcsEntry({ entry, day, patientIds, onCreate }: Props) {
   const { t } = useTranslation();
   const { surname, name } = splitFullName(title);
   return (
-    <li
+    <NamedEntry
+      name={title}
       className={classes.entry}
       data-testid="ics-queue-entry"
       data-highlighted={patients.some(isInvoiced) || undefined}
@@ -60,7 +62,7 @@ export function IcsEntry({ entry, day, patientIds, onCreate }: Props) {
           </Group>
         )}
       </Stack>
-    </li>
+    </NamedEntry>
   );
 }
 

@@ -4,6 +4,7 @@ import type { Appointment } from '#shared/agenda/appointment.ts';
 import { timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
+import { NamedEntry } from '../../ui/lists/named-entry.tsx';
 import { Dialog } from '../../ui/pages/dialog.tsx';
 import { Empty } from '../../ui/pages/states.tsx';
 import { appointmentFacts } from '../appointment-facts.ts';
@@ -28,7 +29,7 @@ export function PastVisits({ day, entries, onEdit, onClose }: Props) {
           {entries.map((entry) => {
             const facts = appointmentFacts(entry);
             return (
-              <li key={entry.id} className={classes.entry}>
+              <NamedEntry key={entry.id} name={facts.title} className={classes.entry}>
                 <Text fw={600}>{timeRangeOf(entry)}</Text>
                 <div>
                   <Group gap="xs">
@@ -42,7 +43,7 @@ export function PastVisits({ day, entries, onEdit, onClose }: Props) {
                     {t('calendar.queue.actionEdit', 'Modifier')}
                   </Button>
                 )}
-              </li>
+              </NamedEntry>
             );
           })}
         </ol>

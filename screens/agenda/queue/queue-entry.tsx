@@ -15,6 +15,7 @@ import { RECORD_PATH } from '../../patients/open/open-patients.ts';
 import { numberOf } from '../../patients/search/patient-line.tsx';
 import { usePermission } from '../../shell/context.ts';
 import { SlotContent, Slots, useExtensions } from '../../shell/extensions.tsx';
+import { NamedEntry } from '../../ui/lists/named-entry.tsx';
 import { RowMenu } from '../../ui/lists/row-menu.tsx';
 import { appointmentFacts, statusLooks } from '../appointment-facts.ts';
 import type { MarkedAppointment } from '../appointments.ts';
@@ -111,7 +112,8 @@ export function QueueEntry(props: Props) {
   }
 
   return (
-    <li
+    <NamedEntry
+      name={facts.title}
       ref={row}
       tabIndex={-1}
       className={classes.entry}
@@ -225,7 +227,7 @@ export function QueueEntry(props: Props) {
         )}
       </Group>
       {dialog && <SlotContent slot={dialog} props={{ appointment: entry, onClose: () => setDialog(null) }} />}
-    </li>
+    </NamedEntry>
   );
 }
 

@@ -8,6 +8,7 @@ import { notifyError, notifyFailure } from '../../data/notifications.ts';
 import { useAction } from '../../data/operations.ts';
 import { usePatientTabContextMenu } from '../../patients/open/tab-context-menu.tsx';
 import { usePermission } from '../../shell/context.ts';
+import { NamedEntry } from '../../ui/lists/named-entry.tsx';
 import { firstVisitOf } from '../appointment-facts.ts';
 import { timesText } from '../day-texts.ts';
 import { useOpenDoctorDossier } from '../open-dossier.ts';
@@ -56,7 +57,13 @@ export function WaitingAppointmentCard({
     [t('calendar.waiting.addressLabel', 'Adresse'), request.patientAddress],
   ];
   return (
-    <li ref={card} className={classes.card} tabIndex={-1} data-waiting-request={id}>
+    <NamedEntry
+      name={request.patientFullName ?? ''}
+      ref={card}
+      className={classes.card}
+      tabIndex={-1}
+      data-waiting-request={id}
+    >
       <div className={classes.top}>
         <Group gap="xs" flex={1}>
           <Text fw={600} size="md">
@@ -143,7 +150,7 @@ export function WaitingAppointmentCard({
           )}
         </div>
       )}
-    </li>
+    </NamedEntry>
   );
 }
 

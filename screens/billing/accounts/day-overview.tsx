@@ -239,7 +239,7 @@ function PatientRow({ row, onList, onInvoice }: { row: Row; onList(): void; onIn
     <Table.Tr>
       <Table.Td>{row.time}</Table.Td>
       {/* A long name gives way instead of widening the table. */}
-      <Table.Td w="28%" maw={0}>
+      <Table.Td role="rowheader" w="28%" maw={0}>
         <HoverCard position="bottom-start" openDelay={300}>
           <HoverCard.Target>
             <Anchor

@@ -128,6 +128,7 @@ function Invoices() {
           },
           {
             title: t('customInvoicesPage.recipient', 'Destinataire'),
+            isName: true,
             value: ({ recipient_name }) => recipient_name,
           },
           {

@@ -69,6 +69,7 @@ export const HistoryTable = memo(function HistoryTable({
     {
       order: 'patient',
       title: t('columnsConfig.patient', 'Patient'),
+      isName: true,
       show: (row) => <PatientCell row={row} />,
       foot:
         total !== undefined &&

@@ -88,6 +88,7 @@ export function IncomingDocumentsPage() {
     },
     {
       title: t('notificationsPage.patient', 'Patient'),
+      isName: true,
       width: '24%',
       show: (notice) => (
         <PatientCell

@@ -147,6 +147,7 @@ export function InvoicesList() {
           },
           {
             title: t('healthNet.list.patient', 'Patient'),
+            isName: true,
             value: ({ patient }) => patient,
             show: ({ surname, firstName, patient }) => (
               <PatientName {...{ surname, firstName }} fullName={patient} />

@@ -130,6 +130,7 @@ function Memos({ memos, files, patients, problems, numbers }: Found) {
         },
         {
           title: t('healthNet.list.patient', 'Patient'),
+          isName: true,
           // What the other columns and the scrollbar leave, which take 62rem together. Else the sum due would stand
           // under the buttons.
           width: 'clamp(9rem, 100cqw - 62.1rem, 22rem)',

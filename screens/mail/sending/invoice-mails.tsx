@@ -85,7 +85,7 @@ export function InvoiceMails({
             return (
               <Table.Tr key={item.invoiceId}>
                 <Table.Td>{row ? numberOf(row) : item.invoiceId}</Table.Td>
-                <Table.Td>{patientOf(row)}</Table.Td>
+                <Table.Td role="rowheader">{patientOf(row)}</Table.Td>
                 <Table.Td>{invoiceEmailKindLabel(item.kind)}</Table.Td>
                 <Table.Td>{cell(item)}</Table.Td>
               </Table.Tr>

@@ -8,6 +8,7 @@ import { shownIdentity, trustOfNumber } from '#shared/patients/card.ts';
 import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { makeRequest, useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { BannerNameId } from '../../ui/pages/layouts.tsx';
 import { type Patient, usePatient } from '../current-patient.ts';
 import { usePatientForm } from '../form/patient-form.tsx';
 import { PatientName } from '../search/patient-name.tsx';
@@ -81,7 +82,7 @@ function Identity({ patient }: { patient: Patient }) {
   );
   return (
     <>
-      <strong className={classes.name} data-demo="patient-name">
+      <strong id={use(BannerNameId)} className={classes.name} data-demo="patient-name">
         {patient.title && <span>{patient.title} </span>}
         <PatientName surname={patient.surname} fullName={fullName(patient)} firstName={patient.name} />
       </strong>

@@ -28,6 +28,8 @@ export interface TableColumn<Row> {
   foot?: ReactNode;
   /** Hides the column when the table is too narrow; "widest" columns go first. */
   room?: 'some' | 'medium' | 'wide' | 'wider' | 'widest';
+  /** Names the row to a screen reader, as in a list of people; otherwise the first column does. */
+  isName?: true;
   /** Its heading doesn't sort. */
   isUnsorted?: true;
   /** Gives the heading a filter, and highlights its matches. The owner of the rows narrows them. */
@@ -236,6 +238,10 @@ interface RowProps<Row> extends Pick<Props<Row>, 'columns' | 'actions' | 'useRow
 function TableRow<Row>(props: RowProps<Row>) {
   const { id, at, columns, actions, useRow, isChosen, isMarked, opens, onClick } = props;
   const { data, error } = useRow(at);
+  const named = Math.max(
+    0,
+    columns.findIndex(({ isName }) => isName),
+  );
   return (
     <tr
       id={id}
@@ -253,8 +259,8 @@ function TableRow<Row>(props: RowProps<Row>) {
       )}
       {error && <td colSpan={columns.length}>{errorText(error)}</td>}
       {!error &&
-        columns.map(({ title, show, align, room, filter }) => (
-          <td key={title} data-align={align} data-room={room}>
+        columns.map(({ title, show, align, room, filter }, at) => (
+          <td key={title} role={at === named ? 'rowheader' : undefined} data-align={align} data-room={room}>
             {data && highlighted(show(data), filter?.value.trim())}
           </td>
         ))}

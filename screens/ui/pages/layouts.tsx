@@ -1,5 +1,5 @@
 import { Box, VisuallyHidden } from '@mantine/core';
-import { type ComponentProps, type ReactNode, type Ref, useState } from 'react';
+import { type ComponentProps, createContext, type ReactNode, type Ref, useId, useState } from 'react';
 import classes from './layouts.module.css';
 import { MainActionSlot } from './main-action.tsx';
 import { PageTitle } from './page-title.tsx';
@@ -44,6 +44,9 @@ export function SidePanel({ className = '', ...props }: ComponentProps<'aside'> 
   return <aside {...props} className={`${classes.panel} ${className}`} />;
 }
 
+/** The id of the name in a page's banner, which names the whole page. */
+export const BannerNameId = createContext<string | undefined>(undefined);
+
 /** The full width and height, for work on one thing. A child with `data-fills-page` takes the remaining height. */
 export function WorkspacePage({
   banner,
@@ -58,20 +61,27 @@ export function WorkspacePage({
   /** Leaves out the title row and narrows the margins. The banner then holds the page's actions. */
   isCompact?: boolean;
 }) {
+  const nameId = useId();
   return (
-    <div className={classes.workspace} data-layout="workspace">
-      {banner}
+    // A screen reader says the name whenever the focus comes from elsewhere.
+    <Box
+      className={classes.workspace}
+      data-layout="workspace"
+      role="group"
+      aria-labelledby={banner ? nameId : undefined}
+      aria-label={banner ? undefined : page.title}
+    >
+      <BannerNameId value={nameId}>{banner}</BannerNameId>
       {isCompact ? (
-        // A screen reader says the name whenever the focus comes from elsewhere.
-        <Box className={classes.compact} role="group" aria-label={page.title}>
+        <div className={classes.compact}>
           <VisuallyHidden component="h1">{page.title}</VisuallyHidden>
           {page.children}
-        </Box>
+        </div>
       ) : (
         <Frame layout="workspace" {...page} />
       )}
       {footer}
-    </div>
+    </Box>
   );
 }
 
