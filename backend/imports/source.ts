@@ -201,6 +201,8 @@ export interface SourcePerson {
   /** The program lists the card as deleted. Unless it joins a living one, it goes to the deleted patients. */
   isDeleted: boolean;
   card: PatientCard;
+  /** As the export has it beside the number, which gives the card's. */
+  writtenBirthDate: string | null;
   /** Fields of the card that the export doesn't say, and only a new card gets. */
   guessed?: readonly (keyof PatientCard)[];
   /** What stands in the place of his number and is none: the review offers to type the right one. */

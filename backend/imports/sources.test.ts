@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
+import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { foldName } from '#shared/patients/names.ts';
 import { difficultPractice } from '../patients/testing-people.ts';
+import { surveyExport, surveyedPeople } from './review/survey.ts';
+import { writeGecamedSample } from './sample/gecamed.ts';
 import { writeGestomedSample } from './sample/gestomed.ts';
 import { writeMedicusSample } from './sample/medicus.ts';
 import { writeMediproSample } from './sample/medipro.ts';
@@ -48,4 +51,27 @@ test('the same practice moves in from each program with the same people, visits,
   expect(await movedIn('gestomed', (folder) => writeGestomedSample(folder, practice.people))).toEqual(
     fromPraxis.map((person) => ({ ...person, invoiced: 0 })),
   );
+});
+
+const [first] = practice.doctors;
+const siblings = [
+  { name: 'Léa', birthDate: '2009-03-15' },
+  { name: 'Tom', birthDate: '2021-05-05' },
+].map((child) => ({
+  card: { surname: 'Weber', matricule: withCheckDigits('20090315123'), ...child },
+  doctor: 0,
+}));
+test.each<[string, write: (folder: string) => unknown]>([
+  ['praxis', (folder) => writePraxisSample(folder, { doctors: [first!], people: siblings })],
+  ['medipro', (folder) => writeMediproSample(folder, 'csv', { doctors: [first!], people: siblings })],
+  ['gestomed', (folder) => writeGestomedSample(folder, siblings)],
+  ['gecamed', (folder) => writeGecamedSample(folder, 'dump', { doctors: [first!], people: siblings })],
+])('from %s, siblings under one number come with their own birth dates', async (key, write) => {
+  const folder = temporaryFolder();
+  await write(folder);
+  const source = importSources.find((each) => each.key === key)!;
+  const staged = await stage(source, folder);
+  surveyExport(staged, source, [everythingOf(source)], () => {});
+  const people = [...surveyedPeople(staged.db, 0)].map(({ card }) => [card.name, card.birthDate]);
+  expect(Object.fromEntries(people)).toEqual({ Léa: '2009-03-15', Tom: '2021-05-05' });
 });

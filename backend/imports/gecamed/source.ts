@@ -1,5 +1,5 @@
 import { importNumber, importPhones, importPostalCode } from '#shared/imports/card.ts';
-import { birthDateOfCard, importDay, isTrueCell, valueText } from '#shared/imports/values.ts';
+import { birthDateOfCard, importDay, isTrueCell, plausibleDay, valueText } from '#shared/imports/values.ts';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { type Database, sql } from '../../core/database.ts';
 import type { PatientCard } from '../../patients/patients.ts';
@@ -127,7 +127,10 @@ function* listPeople(db: Database, choices: ImportChoices): Generator<SourcePers
   for (const row of patients) {
     const share = selection.shareOf({ row, activity: activities.get(row.id!) ?? [] });
     if (share)
-      yield { reference: row.id!, ...share, isDeleted: isTrueCell(row.deleted), card: gecamedCard(row) };
+      yield {
+        ...{ reference: row.id!, ...share, isDeleted: isTrueCell(row.deleted), card: gecamedCard(row) },
+        writtenBirthDate: plausibleDay(row.birth_date),
+      };
   }
 }
 

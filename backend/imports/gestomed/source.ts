@@ -1,5 +1,5 @@
 import { countryOfPostalCode } from '#shared/imports/card.ts';
-import { joinLines, textOrRtf, valueText } from '#shared/imports/values.ts';
+import { joinLines, plausibleDay, textOrRtf, valueText } from '#shared/imports/values.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { addTextTemplates } from '../../prescriptions/prescriptions.ts';
 import { type Activity, activityByPatient, Selection } from '../selection.ts';
@@ -86,6 +86,7 @@ function* listPeople(db: Database, choices: ImportChoices): Generator<SourcePers
       ...share,
       isDeleted: false,
       card,
+      writtenBirthDate: plausibleDay(row.DATE_NAISS),
       ...(!countryOfPostalCode(row.CODE_POST) && { guessed: ['country'] }),
       ...(written && { writtenNumber: written }),
     };

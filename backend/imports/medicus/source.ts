@@ -117,6 +117,9 @@ function* listPeople(db: Database, choices: ImportChoices): Generator<SourcePers
     if (!recordId(row.PAT_CLE) || !valueText(row.PAT_NOM)) continue;
     const share = selection.shareOf({ activity: activities.get(row.PAT_CLE!) ?? [] });
     if (share)
-      yield { reference: row.PAT_CLE!, ...share, isDeleted: false, card: medicusCard(row, row.insurer) };
+      yield {
+        ...{ reference: row.PAT_CLE!, ...share, isDeleted: false, card: medicusCard(row, row.insurer) },
+        writtenBirthDate: null,
+      };
   }
 }

@@ -1,4 +1,4 @@
-import { importDay, recordId, valueText } from '#shared/imports/values.ts';
+import { importDay, plausibleDay, recordId, valueText } from '#shared/imports/values.ts';
 import { type Database, sql } from '../../core/database.ts';
 import type { DoctorCard } from '../../doctors/doctors.ts';
 import { activityByPatient, countsOfOwner, isInPeriod, type OwnerCounts, ownerCounts } from '../selection.ts';
@@ -84,6 +84,10 @@ function* listPeople(db: Database, choices: ImportChoices): Generator<SourcePers
   for (const row of patients) {
     const reference = row.id_patients!;
     const share = selection.shareOf({ row, activity: activities.get(reference) ?? [] });
-    if (share) yield { reference, ...share, isDeleted: isDeletedCard(row), card: mediproCard(row) };
+    if (share)
+      yield {
+        ...{ reference, ...share, isDeleted: isDeletedCard(row), card: mediproCard(row) },
+        writtenBirthDate: plausibleDay(row.date_naissance),
+      };
   }
 }

@@ -1,4 +1,4 @@
-import { importDay, isTrueCell, valueText } from '#shared/imports/values.ts';
+import { importDay, isTrueCell, plausibleDay, valueText } from '#shared/imports/values.ts';
 import { nameCnsAccount } from '../../billing/billing.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { activityByPatient, countsOfOwner, isInPeriod, type OwnerCounts, ownerCounts } from '../selection.ts';
@@ -78,6 +78,10 @@ function* listPeople(db: Database, choices: ImportChoices): Generator<SourcePers
     const reference = row.PATCODE!;
     if (!valueText(row.FORNAME) && !valueText(row.NAME)) continue;
     const share = selection.shareOf({ row, activity: activities.get(reference) ?? [] });
-    if (share) yield { reference, ...share, isDeleted: false, card: praxisCard(row) };
+    if (share)
+      yield {
+        ...{ reference, ...share, isDeleted: false, card: praxisCard(row) },
+        writtenBirthDate: plausibleDay(row.BIRTHDATE),
+      };
   }
 }

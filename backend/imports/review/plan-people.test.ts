@@ -21,6 +21,7 @@ function planFor(
   cards: readonly PatientCard[],
   mode: ImportRequest['mode'] = 'add',
   lastRecords: readonly string[] = [],
+  writtenBirthDates: readonly (string | null)[] = [],
 ) {
   const people = cards.map(
     (card, index): SourcePerson => ({
@@ -31,6 +32,7 @@ function planFor(
       card,
       counts: { records: 0, documents: 0, invoices: 0 },
       lastRecordAt: lastRecords[index] ?? null,
+      writtenBirthDate: writtenBirthDates[index] ?? null,
     }),
   );
   const source = { key: 'test', people: () => people, records: () => [] } as unknown as ImportSource;
@@ -280,4 +282,34 @@ test('a child under his mother’s number is asked about, and she keeps it, whoe
   const [her, him] = await planFor(doctor, cards.slice(0, 2), 'add', lastRecords);
   expect(her!.proposal).toMatchObject({ kind: 'new', card: { matricule: number } });
   expect(him!.proposal).toEqual({ kind: 'attach', patientId: 1, seen: expect.any(String), changes: {} });
+});
+
+test('who stands under a relative’s number gets his own birth date or none, but a mistyped one doesn’t cost a number', async () => {
+  const { doctor } = testPractice();
+  const [leas, annas] = [withCheckDigits('20090315123'), withCheckDigits('19850701123')];
+  const weber = (name: string): PatientCard => ({
+    ...{ surname: 'Weber', name, matricule: leas, birthDate: '2009-03-15' },
+  });
+  const anna = { surname: 'Klein', name: 'Anna', matricule: annas, birthDate: '1985-07-01' };
+  const exported: [card: PatientCard, lastRecord: string, written: string | null][] = [
+    [weber('Tom'), '2026-01-01', '2021-05-05'],
+    [weber('Ben'), '2025-01-01', null],
+    [weber('Léa'), '2020-01-01', '2009-03-15'],
+    [weber('Léa'), '2019-01-01', '2009-05-13'],
+    [anna, '2026-01-01', '1985-01-07'],
+  ];
+  const plans = await planFor(
+    doctor,
+    exported.map(([card]) => card),
+    'add',
+    exported.map(([, lastRecord]) => lastRecord),
+    exported.map(([, , written]) => written),
+  );
+  expect(plans).toMatchObject([
+    { proposal: { kind: 'new', card: { matricule: '2021050500000', birthDate: '2021-05-05' } } },
+    { proposal: null, candidates: [{ reference: '2' }], asNew: { birthDate: null, noMatricule: true } },
+    { proposal: { kind: 'new', card: { matricule: leas, birthDate: '2009-03-15' } } },
+    { proposal: { kind: 'join', reference: '2' } },
+    { proposal: { kind: 'new', card: { matricule: annas, birthDate: '1985-07-01' } } },
+  ]);
 });

@@ -112,8 +112,8 @@ interface Places {
 type NumberOwners = ReadonlyMap<string, SourcePerson>;
 
 /**
- * Finds whose a number is under which people of several first names stand, all without a birth date: a child often stands
- * under his mother's, and hers is the older card.
+ * Finds whose a number is under which people of several first names stand without a birth date: a child often stands
+ * under his mother's. She may have the number's birth date; else hers is the older card.
  */
 function* findNumberOwners(db: Database, doctors: number): Generator<undefined, NumberOwners> {
   const oldest = new Map<string, { person: SourcePerson; doctor: number }>();
@@ -121,13 +121,16 @@ function* findNumberOwners(db: Database, doctors: number): Generator<undefined, 
   for (let doctor = 0; doctor < doctors; doctor++)
     for (const person of surveyedPeople(db, doctor)) {
       yield;
-      if (person.card.birthDate || !trustOfCard(person.card)) continue;
+      if (!trustOfCard(person.card)) continue;
       const number = normalizeMatricule(person.card.matricule);
       const known = oldest.get(number);
-      if (known && compareCards(person.card, known.person.card) !== 'same') shared.add(number);
+      const isBorn = Boolean(person.card.birthDate);
+      const isKnownBorn = Boolean(known?.person.card.birthDate);
+      if (known && !(isBorn && isKnownBorn) && compareCards(person.card, known.person.card) !== 'same')
+        shared.add(number);
       // The people of one doctor come in the order of the export. Between two doctors, the program's own ids tell.
-      if (!known || (known.doctor !== doctor && Number(person.reference) <= Number(known.person.reference)))
-        oldest.set(number, { person, doctor });
+      const isOlder = known?.doctor !== doctor && Number(person.reference) <= Number(known?.person.reference);
+      if (!known || (isBorn === isKnownBorn ? isOlder : isBorn)) oldest.set(number, { person, doctor });
     }
   return new Map([...shared].map((number) => [number, oldest.get(number)!.person]));
 }
@@ -230,7 +233,7 @@ function importedAs(
 ): KnownPatient | undefined {
   if (!db) return undefined;
   // Earlier versions gave each card the birth date of its number.
-  const digests = [card, { ...card, birthDate: birthDateOf(card) }].map(digestOf);
+  const digests = [card, { ...card, birthDate: birthDateOf({ ...card, birthDate: null }) }].map(digestOf);
   const patients = db.all<{ id: number; isSameCard: 0 | 1; isHere: 0 | 1 }>`
     SELECT patient_id AS id, digest IN ${sql.list(digests)} AS isSameCard, patient_id IN (SELECT id FROM patients) AS isHere
     FROM import_identities AS identity WHERE source = ${source} AND person = ${reference}

@@ -15,6 +15,7 @@ import type {
   Staged,
 } from '../source.ts';
 import { type OtherDoctors, ofOtherDoctors, type Taken } from './other-doctors.ts';
+import { RelativesNumbers } from './relatives-numbers.ts';
 
 /** What the import of these choices would write, and what stays behind. */
 export interface Survey {
@@ -55,6 +56,7 @@ export function surveyExport(
   const seen = new Set<string>();
   const taken = new Map<string, Taken>();
   const accounts = new Set<string>();
+  const numbers = new RelativesNumbers();
   const listed: Partial<Record<string, number>> = {};
   let people = 0;
   function list<Because extends string>(
@@ -72,6 +74,7 @@ export function surveyExport(
   for (const [index, choices] of doctors.entries())
     for (const person of source.people(staged, choices)) {
       report(++people);
+      numbers.addOwner(person);
       const { isOwn = false, counts = [] } = taken.get(person.reference) ?? {};
       taken.set(person.reference, { isOwn: isOwn || person.isOwn, counts: [...counts, person.counts] });
       const records = [
@@ -86,6 +89,7 @@ export function surveyExport(
       }
       const { id } = staged.db.run`INSERT INTO own_people (doctor, person)
         VALUES (${index}, ${JSON.stringify(person)})`;
+      numbers.addDoubtful(id, person);
       if (!seen.has(person.reference)) raise(survey.counts, 'patients');
       seen.add(person.reference);
       for (const record of records) {
@@ -106,6 +110,7 @@ export function surveyExport(
         } else list(survey.leftOut, person, record);
       }
     }
+  numbers.correct(staged.db);
   for (const { person, ...left } of ofOtherDoctors(staged, source, doctors, taken))
     list(survey.leftOut, person, left);
   staged.db.script(`COMMIT; CREATE INDEX own_references_person ON own_references (person);

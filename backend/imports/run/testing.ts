@@ -60,7 +60,10 @@ export function planOf(
         };
         const counts = { records: person.records?.length ?? 0, documents: 0, invoices: invoices.length };
         yield {
-          person: { reference, card, isDeleted, counts, ownerId: null, isOwn: true, lastRecordAt: null },
+          person: {
+            ...{ reference, card, isDeleted, counts, ownerId: null, isOwn: true, lastRecordAt: null },
+            writtenBirthDate: null,
+          },
           decision: person.decision ?? attach ?? { kind: 'new', card },
         };
       }
