@@ -22,16 +22,16 @@ export const wordTasks = serveProcess({
     return {
       body: clean(document.getBody()),
       headers: cleanHeader(document.getHeaders()),
-      footnotes: clean(document.getFootnotes()),
-      textboxes: [
+      footnotes: lines(clean(document.getFootnotes()), clean(document.getEndnotes())),
+      textboxes: lines(
         clean(document.getTextboxes({ includeHeadersAndFooters: false })),
         cleanHeader(document.getTextboxes({ includeBody: false })),
-      ]
-        .join('\n')
-        .trim(),
+      ),
     };
   },
 });
+
+const lines = (...texts: string[]) => texts.filter(Boolean).join('\n');
 
 /** In bytes, of all parts that are read: an archive can unpack to a thousand times its size. */
 const MOST_XML = 200_000_000;
@@ -47,7 +47,7 @@ function toReadableDocx(docx: Buffer): Buffer {
     },
   });
   for (const [name, bytes] of Object.entries(entries)) {
-    const source = strFromU8(bytes);
+    const source = strFromU8(bytes).replace(OTHER_MAIN_TYPE, MAIN_TYPE);
     if (!source.includes('wordprocessingml')) continue;
     const text = markStruck(writeWordCharacters(source.replace(INDENTATION, '><')))
       // Moved text also stands where it was.
@@ -62,6 +62,11 @@ function toReadableDocx(docx: Buffer): Buffer {
   }
   return Buffer.from(zipSync(entries, { level: 0 }));
 }
+
+const MAIN_TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml';
+/** The main part of a template, or of a document with macros, has a type that the package doesn't know. */
+const OTHER_MAIN_TYPE =
+  /application\/vnd\.(openxmlformats-officedocument\.wordprocessingml\.template|ms-word\.(document|template)\.macroEnabled\w*)\.main\+xml/g;
 
 /** Blanks between two tags, which the package takes for text. A single one within a text parts two words. */
 const INDENTATION = />\s+<(?!\/(?:\w+:)?t>)/g;

@@ -7,16 +7,20 @@ import { readWordDocumentText } from './word-text.ts';
 const read = async (bytes: Uint8Array) =>
   (await readWordDocumentText(Readable.from([Buffer.from(bytes)]))).body;
 
-const CONTENT = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml';
-const docx = (body: string) =>
-  zipSync({
+const TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml';
+const docx = (body: string, { type = `${TYPE}.document.main+xml`, endnotes = '' } = {}) => {
+  const part = (name: string, content: string) =>
+    strToU8(
+      `<w:${name} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${content}</w:${name}>`,
+    );
+  return zipSync({
     '[Content_Types].xml': strToU8(
-      `<Types><Override PartName="/word/document.xml" ContentType="${CONTENT}"/></Types>`,
+      `<Types><Override PartName="/word/document.xml" ContentType="${type}"/><Override PartName="/word/endnotes.xml" ContentType="${TYPE}.endnotes+xml"/></Types>`,
     ),
-    'word/document.xml': strToU8(
-      `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body>${body}</w:body></w:document>`,
-    ),
+    'word/document.xml': part('document', `<w:body>${body}</w:body>`),
+    'word/endnotes.xml': part('endnotes', endnotes),
   });
+};
 
 test.each([
   ['<w:p><w:r><w:t>1</w:t><w:noBreakHyphen/><w:t>2 cp</w:t></w:r></w:p>', '1‑2 cp'],
@@ -59,6 +63,19 @@ test.each([
   ['<w:p><w:r><w:rPr><w:vanish/></w:rPr><w:t>2 cp</w:t></w:r><w:r><w:t>1 cp</w:t></w:r></w:p>', '1 cp'],
 ])('the text of %s', async (body, text) => {
   expect(await read(docx(body))).toBe(text);
+});
+
+test.each([
+  `${TYPE}.template.main+xml`,
+  'application/vnd.ms-word.document.macroEnabled.main+xml',
+  'application/vnd.ms-word.template.macroEnabledTemplate.main+xml',
+])('a letter of the type %s is read with its endnotes', async (type) => {
+  const paragraph = (text: string) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`;
+  const endnotes = `<w:endnote w:id="1">${paragraph('Selon le laboratoire')}</w:endnote>`;
+  const letter = Buffer.from(docx(paragraph('Cher confrère'), { type, endnotes }));
+  expect(await readWordDocumentText(Readable.from([letter]))).toMatchObject({
+    ...{ body: 'Cher confrère', footnotes: 'Selon le laboratoire' },
+  });
 });
 
 test('a long text keeps its accents', async () => {
