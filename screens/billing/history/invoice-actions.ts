@@ -27,6 +27,7 @@ import { confirm } from '../../ui/pages/confirm.tsx';
 import { shownAmount } from './amounts.ts';
 import { warningOfClaimed } from './at-cns.ts';
 import { openLinkedInvoices } from './linked-invoices.ts';
+import { warningOfPaid } from './recorded-payments.ts';
 
 export interface InvoiceAction {
   title: string;
@@ -151,7 +152,8 @@ export function useInvoiceActions({
     if (
       !(await confirm({
         title,
-        message: joined(' ', restorable ? message : '', warningOfClaimed(rows)) || undefined,
+        message:
+          joined(' ', restorable ? message : '', warningOfPaid(rows), warningOfClaimed(rows)) || undefined,
         yes: t('invoiceHistory.remove', 'Supprimer'),
       }))
     )

@@ -1,7 +1,10 @@
+import i18next from 'i18next';
 import { useTranslation } from 'react-i18next';
 import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
+import { printedDay } from '#shared/dates.ts';
 import type { Cents } from '#shared/money.ts';
 import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
+import { shownAmount } from './amounts.ts';
 
 export interface RecordedPayment {
   place: 'first' | 'second' | 'cns';
@@ -37,6 +40,20 @@ export function paymentsOf(row: InvoiceHistoryRow): RecordedPayment[] {
     },
   ];
   return payments.flatMap((payment) => (payment.at ? { ...payment, at: payment.at } : []));
+}
+
+/** For the question before invoices are deleted: the money that they have received. Empty if there is none. */
+export function warningOfPaid(rows: readonly InvoiceHistoryRow[]): string {
+  const payments = rows.flatMap(paymentsOf).filter(({ amount }) => amount > 0);
+  if (!payments.length) return '';
+  const sum = payments.reduce((sum, { amount }) => sum + amount, 0);
+  return i18next.t('invoiceHistory.removePaid', {
+    defaultValue_one: 'Déjà payé, le {{day}} : {{amount}} €. Ce paiement disparaîtra des comptes.',
+    defaultValue_other: 'Déjà payé : {{amount}} €. Ces {{count}} paiements disparaîtront des comptes.',
+    count: payments.length,
+    day: printedDay(payments[0]!.at),
+    amount: shownAmount(sum),
+  });
 }
 
 /** Somebody else may have changed the invoice since it was loaded. */

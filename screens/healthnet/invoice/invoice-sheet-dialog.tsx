@@ -2,10 +2,11 @@ import { Button, Stack, Text } from '@mantine/core';
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type InvoiceHistoryRow, isToBeSent } from '#shared/billing/invoices/invoice-history.ts';
-import { patientNameOf } from '#shared/documents/people.ts';
+import { joined, patientNameOf } from '#shared/documents/people.ts';
 import { warningOfClaimed } from '../../billing/history/at-cns.ts';
 import { useInvoiceNumber } from '../../billing/history/history-rows.ts';
 import { InvoicePayments } from '../../billing/history/invoice-payments.tsx';
+import { warningOfPaid } from '../../billing/history/recorded-payments.ts';
 import { StatusMark } from '../../billing/history/status-mark.tsx';
 import { InvoicePreview } from '../../billing/print/invoice-preview.tsx';
 import { InvoicePrintPanel } from '../../billing/print/invoice-print-panel.tsx';
@@ -69,7 +70,7 @@ function Actions({ row, number, onClose }: { row: InvoiceHistoryRow; number: str
   const remove = useAction('mark-invoices-as-deleted', { onSuccess: onClose });
   const askToRemove = async () => {
     const title = t('healthNet.invoices.deleteTitle', 'Supprimer la facture {{number}} ?', { number });
-    const message = warningOfClaimed([row]) || undefined;
+    const message = joined(' ', warningOfPaid([row]), warningOfClaimed([row])) || undefined;
     if (await confirm({ title, message, yes: t('commonButtons.delete', 'Supprimer') }))
       remove.mutate({ ids });
   };
