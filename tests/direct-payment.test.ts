@@ -47,9 +47,17 @@ const open = (path: string) => page.goto(new URL(path, page.url()).href, { waitU
 const press = (key: Parameters<Page['keyboard']['press']>[0]) => page.keyboard.press(key);
 const see = (text: string) => page.waitForSelector(`::-p-text(${text})`, { visible: true });
 const click = (text: string) => page.locator(`button:enabled ::-p-text(${text})`).click();
+/** Presses Enter once somebody could have seen the button. */
 async function confirm(button: string) {
-  await page.waitForSelector(`button:focus ::-p-text(${button})`);
+  await isSeen(button, 300);
   await press('Enter');
+}
+async function isSeen(button: string, ms: number) {
+  await page.waitForSelector(`button:focus ::-p-text(${button})`);
+  await page.evaluate(
+    (ms) => new Promise((seen) => requestAnimationFrame(() => setTimeout(() => setTimeout(seen, ms)))),
+    ms,
+  );
 }
 async function fill(text: string) {
   await page.waitForSelector('input:focus:required');
@@ -198,17 +206,17 @@ test('who presses Enter impatiently sees the payment before he pays, and a failu
   await page.waitForSelector('[role=status]:focus ::-p-text(La CNS calcule sa part)');
   await press('Enter');
   await page.evaluate(() => {
-    let shownAt = 0;
+    const times = Object.assign(window, { shownAt: 0, seenFor: 0 });
     document.addEventListener('focusin', () => {
-      shownAt = performance.now();
+      times.shownAt = Date.now();
     });
+    const once = { capture: true, once: true };
     document.addEventListener(
       'click',
-      () => Object.assign(window, { seenFor: performance.now() - shownAt }),
-      {
-        capture: true,
-        once: true,
+      () => {
+        times.seenFor = Date.now() - times.shownAt;
       },
+      once,
     );
   });
   await letSimulationCome();
@@ -223,4 +231,19 @@ test('who presses Enter impatiently sees the payment before he pays, and a failu
   await page.waitForSelector('button:focus ::-p-text(Revenir à la simulation)');
   await press('Enter');
   await see('Rien n’a été payé');
+
+  const before = cns.payments.length;
+  // On a slow computer, an Enter that was pressed in the moment in which the payment came is handled later.
+  await click('Revenir à la simulation');
+  await isSeen('Espèces', 300);
+  const shownAt = await page.evaluate(() => Reflect.get(window, 'shownAt'));
+  const keyboard = await page.createCDPSession();
+  const enter = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13 };
+  const timestamp = (shownAt + 100) / 1000;
+  await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', text: '\r', timestamp, ...enter });
+  await keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', ...enter });
+  await isSeen('Espèces', 1000);
+  expect(cns.payments).toHaveLength(before);
+  await press('Enter');
+  await see('La CNS a validé le paiement');
 });

@@ -1,50 +1,61 @@
-import { useLayoutEffect } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 
+/** Nobody reads a page and answers it sooner. */
+const SEEN_MS = 200;
 /** Whoever pressed Enter so shortly before a page appeared hasn't seen it yet. */
 export const UNSEEN_MS = 1000;
-/** After a pause, Enter is meant for what is on screen. */
-const PAUSE_MS = 500;
-const MAX_HOLD_MS = 2000;
 
 /**
- * Call it in what is shown during a wait. An Enter that is pressed impatiently must not choose what has the focus
- * afterwards, such as a way to pay: it does nothing there for a second, then until the user pauses, and never for more
- * than two seconds.
+ * Call it in what is shown during a wait. What has the focus afterwards, such as a way to pay, takes an Enter only if it
+ * was pressed once the page could be seen. Whoever already pressed Enter before that may be tapping it, so he gets a
+ * second. The returned function ends this: the user has ended the wait himself.
  */
-export function useImpatientEnter(): void {
+export function useImpatientEnter(): () => void {
+  const end = useRef(new AbortController());
   // A layout effect ends before the next page takes the focus.
   useLayoutEffect(() => {
-    const end = new AbortController();
-    const options = { capture: true, signal: end.signal };
-    let pressedAt = -Infinity;
-    let shownAt: number | null = null;
+    end.current = new AbortController();
+    const { signal } = end.current;
+    const options = { capture: true, signal };
+    let isOver = false;
+    let wasPressed = false;
+    let paintedAt = Infinity;
+    let paint = 0;
+    const awaitPaint = () => {
+      paintedAt = Infinity;
+      const awaited = ++paint;
+      requestAnimationFrame(() =>
+        setTimeout(() => {
+          if (awaited === paint) paintedAt = performance.now();
+        }),
+      );
+    };
     const onKeyDown = (event: KeyboardEvent) => {
-      const { key, repeat } = event;
+      const { key, repeat, timeStamp } = event;
       if (['Control', 'Shift', 'Alt', 'Meta'].includes(key)) return;
-      if (key !== 'Enter') return onOther();
-      const now = performance.now();
-      const isMeant = shownAt !== null && now > shownAt + UNSEEN_MS && now > pressedAt + PAUSE_MS;
-      pressedAt = now;
-      if (shownAt === null) return;
-      if (!repeat && (isMeant || now > shownAt + MAX_HOLD_MS)) return end.abort();
+      const isPress = key === 'Enter' || (key === ' ' && (event.target as Element).matches('button'));
+      if (!isPress) return onOther(event);
+      // On a slow computer, a key may be handled long after it was pressed.
+      const isMeant = !repeat && timeStamp > paintedAt + (wasPressed ? UNSEEN_MS : SEEN_MS);
+      if (isMeant) return end.current.abort();
+      wasPressed = true;
+      if (!isOver) return;
       event.preventDefault();
       event.stopPropagation();
     };
     /** Another key or a click answers what is on screen. */
-    const onOther = () => {
-      pressedAt = -Infinity;
-      if (shownAt !== null) end.abort();
-    };
-    /** The next page may still have had to load. */
-    const onFocus = () => {
-      if (shownAt !== null) shownAt = performance.now();
+    const onOther = ({ timeStamp }: Event) => {
+      if (timeStamp > paintedAt) end.current.abort();
     };
     window.addEventListener('keydown', onKeyDown, options);
     window.addEventListener('pointerdown', onOther, options);
-    window.addEventListener('focusin', onFocus, options);
     return () => {
-      shownAt = performance.now();
-      if (shownAt > pressedAt + UNSEEN_MS) end.abort();
+      if (signal.aborted) return;
+      isOver = true;
+      awaitPaint();
+      // What comes may still have to load, and then takes the focus.
+      window.addEventListener('focusin', awaitPaint, options);
     };
   }, []);
+  return () => end.current.abort();
 }

@@ -16,18 +16,22 @@ interface Props {
  */
 export function AwaitedDistance({ isAsked, onAnswered, onStop }: Props) {
   const { t } = useTranslation();
-  useImpatientEnter();
+  const letEnterAct = useImpatientEnter();
   useEffect(() => {
+    const stop = () => {
+      letEnterAct();
+      onStop();
+    };
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key !== 'Enter' || event.ctrlKey || event.metaKey) return onStop();
+      if (event.key !== 'Enter' || event.ctrlKey || event.metaKey) return stop();
       event.preventDefault();
       event.stopPropagation();
     };
     window.addEventListener('keydown', onKeyDown, true);
-    window.addEventListener('pointerdown', onStop, true);
+    window.addEventListener('pointerdown', stop, true);
     return () => {
       window.removeEventListener('keydown', onKeyDown, true);
-      window.removeEventListener('pointerdown', onStop, true);
+      window.removeEventListener('pointerdown', stop, true);
     };
   }, [onStop]);
   useEffect(() => {
