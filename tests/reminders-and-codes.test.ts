@@ -61,7 +61,7 @@ const typeIn = async (selector: string, keys: string) => {
   }
 };
 
-test('a fee is added to an overdue invoice, and the first reminders are printed and noted in one go', async () => {
+test('a fee is added to an overdue invoice, and the first reminders are printed and noted in one go, but for what was paid meanwhile', async () => {
   await page.locator('tbody ::-p-text(Thill)').click();
   await click('Ajouter des frais');
   await typeIn('[role=dialog] [data-field=code]', 'c1\n\n');
@@ -84,13 +84,17 @@ test('a fee is added to an overdue invoice, and the first reminders are printed 
   await see('3 sélectionnées');
   await click('Imprimer');
   await see('En marquer 3 comme envoyées');
+  withDatabase(
+    application.data,
+    (db) => db.run`UPDATE invoices SET paid_by_patient_at = datetime('now') WHERE patient_id = 1`,
+  );
   await click('Imprimer', '[role=dialog]');
   await see('Aucune facture ne correspond');
   expect(await page.$('::-p-text(3 sélectionnées)')).toBeNull();
   const sheets = await printer.sheets();
-  expect(sheets).toHaveLength(3);
+  expect(sheets).toHaveLength(2);
   expect(sheets.join()).toMatch(/THILL Jos .* Consultation en cabinet .* Erinnerung/);
-  expect(withDatabase(application.data, (db) => db.value`SELECT count(rappel1_at) FROM invoices`)).toBe(3);
+  expect(withDatabase(application.data, (db) => db.value`SELECT count(rappel1_at) FROM invoices`)).toBe(2);
 
   // Whoever presses Enter twice takes the invoice's money, and reads what is asked about the fee.
   await click('Montrer toutes les factures');

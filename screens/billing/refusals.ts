@@ -58,6 +58,7 @@ export const refusals = {
     'invoiceHistory.isOnStatement',
     'Cette facture figure sur le relevé CNS n° {{statement}} : la CNS la paierait deux fois. Si elle l’a refusée, changez d’abord son payeur.',
   ),
+  all_paid: text('invoiceHistory.allPaid', 'Tout a été payé entre-temps : aucun rappel n’est imprimé.'),
   too_many_sheets: text('invoiceHistory.tooMany', 'Choisissez au plus {{most}} factures à la fois.'),
   invoice_is_pid: text('invoiceHistory.isPid', 'Une facture PID ne se corrige pas ici.'),
   nomenclature_unknown: text('refusals.nomenclatureUnknown', 'Cette nomenclature est inconnue.'),

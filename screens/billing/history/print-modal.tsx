@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import type { InvoicePaper } from '#shared/billing/invoices/reminders.ts';
 import { isDentist } from '#shared/doctors/specialities.ts';
+import { Refusal } from '../../data/bridge.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { fetchAnswer, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { text, type Text as Words } from '../../data/text.ts';
@@ -108,6 +109,14 @@ function Papers({ rows, askedCount, invoiceIds, ignoredCount, onClose }: PapersP
     tribunal: areOwed,
   };
   const isInvoice = paper === 'invoice';
+  /** The patient may have paid, at another workstation, since the dialog was opened. */
+  const stillToPrint = async () => {
+    if (paper !== 'rappel1' && paper !== 'rappel2' && paper !== 'tribunal') return ids;
+    const found = await fetchAnswer('get-invoice-rows', { keys: ids }, doctor, { staleTime: 0 });
+    const owed = found.flatMap((row) => (unpaid.includes(row.invoice_status) ? row.invoice_id : []));
+    if (!owed.length) throw new Refusal('all_paid');
+    return ids.filter((id) => owed.includes(id));
+  };
   return (
     <SheetsWithPanel>
       {pages.error ? (
@@ -116,12 +125,14 @@ function Papers({ rows, askedCount, invoiceIds, ignoredCount, onClose }: PapersP
         <InvoicePreview html={(isInvoice && replacedHtml) || pages.data} />
       )}
       <InvoicePrintPanel
-        paper={async () =>
-          (isInvoice && (await replacement)) ||
-          (ids.length === 1
+        paper={async () => {
+          const replaced = isInvoice && (await replacement);
+          if (replaced) return replaced;
+          const ids = await stillToPrint();
+          return ids.length === 1
             ? fetchAnswer('get-printed-invoice', { id: ids[0]!, paper }, doctor)
-            : { html: await fetchAnswer('get-printed-invoices', { ids, paper }, doctor), fileName })
-        }
+            : { html: await fetchAnswer('get-printed-invoices', { ids, paper }, doctor), fileName };
+        }}
         mark={step?.operation}
         sends={async () =>
           isToBeMarked ? dueAmong(await fetchAnswer('get-invoice-rows', { keys: ids }, doctor)) : []
