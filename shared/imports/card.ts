@@ -1,11 +1,12 @@
 import { countries, findCountry } from '../countries.ts';
-import { isPlaceholder } from '../patients/matricule.ts';
+import { completeMatricule, isPlaceholder } from '../patients/matricule.ts';
 import { type Cell, valueText } from './values.ts';
 
 /* Fields of a person's card that other programs write in their own ways. */
 
-/** The number, if it is a whole one of a real person. Else the card is given one of its own. */
-export function importNumber(matricule: string): { matricule: string | null; noMatricule: boolean } {
+/** The number, if it is one of a real person. Else the card is given one of its own. */
+export function importNumber(written: string): { matricule: string | null; noMatricule: boolean } {
+  const matricule = completeMatricule(written);
   const isReal = /^\d{13}$/.test(matricule) && !isPlaceholder(matricule);
   return { matricule: isReal ? matricule : null, noMatricule: !isReal };
 }

@@ -2,9 +2,11 @@ import { expect, test } from 'vitest';
 import {
   birthDateFromMatricule,
   compactMatricule,
+  completeMatricule,
   formatMatricule,
   isCheckedRealMatricule,
   shownMatricule,
+  withCheckDigits,
   wrongCheckDigits,
 } from './matricule.ts';
 
@@ -29,6 +31,18 @@ test.each([
   ['198507', null],
   ['', null],
 ])('the birth date in %s', (matricule, day) => expect(birthDateFromMatricule(matricule)).toBe(day));
+
+test.each([
+  ['19850714123', withCheckDigits('19850714123')],
+  ['1985071412345', '1985071412345'],
+  ['19850714000', '19850714000'],
+  ['19850714999', '19850714999'],
+  ['14071985000', '14071985000'],
+  ['19851314123', '19851314123'],
+  ['20261234567', '20261234567'],
+])('%s, as it was written down, stands for %s', (written, whole) =>
+  expect(completeMatricule(written)).toBe(whole),
+);
 
 test('a number is searched without its separators and shown in groups', () => {
   expect(compactMatricule(' 1985.07-14/123 45')).toBe('1985071412345');

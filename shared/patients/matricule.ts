@@ -26,6 +26,15 @@ export function withCheckDigits(eleven: string): string {
   return `${eleven}${luhn(checked)}${verhoeff(checked)}`;
 }
 
+/**
+ * The whole number of somebody whose was written down before 2014, when it had eleven digits. Any other text stays as it
+ * is, also a birth date that was filled up.
+ */
+export const completeMatricule = (digits: string): string =>
+  /^(19|20)\d{9}$/.test(digits) && hasBirthDate(digits) && !isOnlyBirthDate(digits)
+    ? withCheckDigits(digits)
+    : digits;
+
 /** The birth date that a number begins with. Its day may be one that the month lacks: old numbers have such. */
 export function birthDateFromMatricule(matricule: unknown): string | null {
   const digits = normalizeMatricule(matricule);

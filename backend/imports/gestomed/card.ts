@@ -7,7 +7,7 @@ import {
   importTitle,
 } from '#shared/imports/card.ts';
 import { birthDateOfCard, joinLines, textOrRtf, valueText } from '#shared/imports/values.ts';
-import { compactMatricule, isPlaceholder, withCheckDigits } from '#shared/patients/matricule.ts';
+import { compactMatricule, isPlaceholder } from '#shared/patients/matricule.ts';
 import type { PatientCard } from '../../patients/patients.ts';
 import type { StagedRow } from '../staged-rows.ts';
 
@@ -32,12 +32,7 @@ export function gestomedCard(row: StagedRow): PatientCard {
   };
 }
 
-/** Until 2014, numbers had eleven digits. The two check digits follow from them. */
-function numberOf({ MATRICULE }: StagedRow) {
-  const written = compactMatricule(valueText(MATRICULE));
-  const isOld = /^(19|20)\d{9}$/.test(written);
-  return importNumber(isOld ? withCheckDigits(written) : written);
-}
+const numberOf = ({ MATRICULE }: StagedRow) => importNumber(compactMatricule(valueText(MATRICULE)));
 
 /** What stands in the place of the number, if it is none. */
 export function writtenNumber(row: StagedRow): string | undefined {

@@ -6,6 +6,7 @@ import { expect, test } from 'vitest';
 import { localDay } from '#shared/dates.ts';
 import { guessColumns, listColumns } from '#shared/imports/lists/columns.ts';
 import type { PersonListKind } from '#shared/imports/lists/person.ts';
+import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { writeGecamedSample } from '../sample/gecamed.ts';
 import { writeDbf } from '../sample/write-dbf.ts';
 import { personLists } from './kinds.ts';
@@ -104,6 +105,10 @@ test('a CSV with the separator in its first line, a stray quotation mark, or num
       persons: [{ matricule: '1980010112345', surname: 'Weber' }],
     },
   );
+  // Until 2014, numbers had eleven digits.
+  expect(await persons('Matricule;Nom\n1980 01 01 123;Weber\n19800101000;Ries')).toMatchObject({
+    persons: [{ matricule: withCheckDigits('19800101123') }, { matricule: '19800101000' }],
+  });
   expect(await persons('Matricule;Nom\n1980010112345;"Weber\n1990020212345;Ries')).toMatchObject({
     persons: [{ surname: '"Weber' }, { surname: 'Ries' }],
     strayQuotes: [2],

@@ -1,5 +1,6 @@
 import { countryOf, countryOfPostalCode, importCountry, importPostalCode } from '#shared/imports/card.ts';
 import { emptyPerson, type ListPerson } from '#shared/imports/lists/person.ts';
+import { completeMatricule } from '#shared/patients/matricule.ts';
 import type { ListOptions, PersonList } from './person-list.ts';
 import { personsOf } from './record-list.ts';
 import { readListTable, readMappedRows } from './tables.ts';
@@ -29,7 +30,7 @@ export function personOfRow(row: readonly string[], { columns, flags }: ListOpti
     ...namesOf(value, flags),
     ...place,
     maidenName: value('maidenName'),
-    matricule: value('socialSecurityNumber').replace(/\D/g, '').replace(/^0+$/, ''),
+    matricule: completeMatricule(value('socialSecurityNumber').replace(/\D/g, '').replace(/^0+$/, '')),
     address: value('streetname'),
     houseNumber: value('streetNumber'),
     title: spreadsheetTitle(value('title')),

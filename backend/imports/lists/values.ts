@@ -1,13 +1,13 @@
 import { importTitle } from '#shared/imports/card.ts';
 import { splitContactList } from '#shared/imports/doctena/emails.ts';
 import { emptyPerson, type ListPerson } from '#shared/imports/lists/person.ts';
-import { isPlaceholder } from '#shared/patients/matricule.ts';
+import { completeMatricule, isPlaceholder } from '#shared/patients/matricule.ts';
 import type { PatientCard } from '../../patients/patients.ts';
 
-/** The digits of a national number. Zeros, and other made-up numbers, say nothing. */
+/** The digits of a national number, all thirteen. Zeros, and other made-up numbers, say nothing. */
 export function numberOf(written = ''): string {
   const digits = written.replace(/\D/g, '');
-  return isPlaceholder(digits) ? '' : digits;
+  return isPlaceholder(digits) ? '' : completeMatricule(digits);
 }
 
 /** A title that cards here have, or none. */

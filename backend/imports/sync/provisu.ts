@@ -2,6 +2,7 @@ import { isIP, type Socket } from 'node:net';
 import type { Connection as SqlServerConnection } from 'tedious';
 import type { ExternalSystemSettings } from '#shared/external-systems.ts';
 import { emptyPerson, type ListPerson } from '#shared/imports/lists/person.ts';
+import { isPlaceholder } from '#shared/patients/matricule.ts';
 import { refuse } from '../../core/refusal.ts';
 import { filled, numberOf } from '../lists/values.ts';
 import { connectGuarded } from './guarded-socket.ts';
@@ -128,7 +129,9 @@ function textOf(value: unknown): string {
 
 function personOf(row: ProvisuRow): ListPerson | null {
   const national = numberOf(row.social_security_number);
-  const matricule = national || numberOf(row.niss);
+  // A Belgian number has eleven digits, too: it isn't a shortened one of ours.
+  const other = row.niss.replace(/\D/g, '');
+  const matricule = national || (isPlaceholder(other) ? '' : other);
   if (!matricule) return null;
   const [, houseNumber = '', address = row.address] = /^(\d+\s?[a-z]?)\s+(.+)$/i.exec(row.address) ?? [];
   return {

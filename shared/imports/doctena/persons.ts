@@ -1,6 +1,7 @@
 import {
   areOfTwoPeople,
   birthDateFromMatricule,
+  completeMatricule,
   isCheckedRealMatricule,
   isPlaceholder,
 } from '../../patients/matricule.ts';
@@ -136,7 +137,7 @@ function rowsCompatible(one: Node, other: Node): boolean {
 }
 
 const realMatricule = (written: string): string | null => {
-  const digits = written.replace(/\D/g, '');
+  const digits = completeMatricule(written.replace(/\D/g, ''));
   return digits.length === 13 && birthDateFromMatricule(digits) && !isPlaceholder(digits) ? digits : null;
 };
 
