@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { createServer, request } from 'node:http';
 import { connect } from 'node:net';
 import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { writeJson } from '#backend/core/files/files.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
@@ -56,12 +57,13 @@ test('a second computer joins the practice with what the first one shows', async
 /** Answers at a port as another computer would that holds a copy of the practice's data. */
 async function otherComputer(at: number, served: number) {
   const serving = { computer: 'copy', lastEntry: '2026-03-03 10:15:00' };
+  let token = serverToken;
   const target = { host: '127.0.0.1', port: served };
   const proxy = createServer((incoming, response) => {
     const { url, method, headers } = incoming;
     const { pathname, searchParams } = new URL(url!, 'http://x');
     if (pathname === '/api/doctor/proof') {
-      const asked = [serverToken, searchParams.get('challenge')!, searchParams.get('address')!] as const;
+      const asked = [token, searchParams.get('challenge')!, searchParams.get('address')!] as const;
       const proof = { proof: proofOfServer(...asked), computerProof: proofOfComputer(...asked, serving) };
       return response.end(JSON.stringify({ ...proof, ...serving }));
     }
@@ -89,6 +91,9 @@ async function otherComputer(at: number, served: number) {
       serving.computer = computer;
       proxy.closeAllConnections();
     },
+    knows(password: string) {
+      token = password;
+    },
   };
 }
 
@@ -101,13 +106,26 @@ test('a workstation goes on at another computer only once somebody says so', asy
   const copy = await otherComputer(port, entry.port);
   await page.locator('nav ::-p-text(Patients)').click();
   await page.waitForSelector('::-p-text(La dernière entrée y date du 03/03/2026)');
-  await page.locator('button ::-p-text(Continuer avec ce serveur)').click();
-  await page.waitForSelector('[role=alert]', { hidden: true });
+  /** A restored server has a password of its own. */
+  const goOn = async (on: Page) => {
+    copy.knows('a new password');
+    await on.locator('button ::-p-text(Continuer avec ce serveur)').click();
+    await on.waitForSelector('::-p-aria(Mot de passe du serveur)');
+    copy.knows(serverToken);
+  };
+  await goOn(page);
+  await page.keyboard.press('Escape');
+  await goOn(page);
+  await page.locator('::-p-aria(Mot de passe du serveur)').fill(serverToken);
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
 
   copy.becomes('a third one');
   const second = await workstation.open();
   await second.locator('main button ::-p-text(Weber)').click();
   await second.waitForSelector('[role=dialog] ::-p-text(un autre ordinateur)');
-  await second.locator('button ::-p-text(Continuer avec ce serveur)').click();
+  await goOn(second);
+  await second.locator('::-p-aria(Mot de passe du serveur)').fill(serverToken);
+  await second.keyboard.press('Enter');
   await second.waitForSelector('nav a[href="/misc"]');
 });

@@ -162,8 +162,8 @@ export async function findServedDoctors(host?: string): Promise<ServedDoctor[]> 
 type OtherComputers = Map<DoctorCode, Refusal>;
 
 /**
- * A practice server's address can change overnight. Looks for the doctor at the known address, then on the network,
- * and skips any machine that can't prove the token. If only another computer is found, it is named in a refusal.
+ * A practice server's address can change overnight. Looks for the doctor at the known address, then on the network. If only
+ * another computer is found, it is named in a refusal.
  */
 export async function findServerAgain(doctor: DoctorCode, everywhere: boolean): Promise<boolean> {
   const others: OtherComputers = new Map();
@@ -246,9 +246,14 @@ async function findMovedDoctors(): Promise<OtherComputers> {
   const known = [...lost].map((doctor) => Number(addressOfDoctor(doctor).split(':')[1]));
   for await (const served of servedDoctors(await neighbours(), [...known.filter(Boolean), ...PORTS])) {
     for (const { codePrestataire: doctor, address } of served) {
-      if (!lost.has(doctor) || !(await servesAt(address, doctor, others))) continue;
-      setDoctorServerIpAndPort(address, doctor);
-      lost.delete(doctor);
+      if (!lost.has(doctor)) continue;
+      if (await servesAt(address, doctor, others)) {
+        setDoctorServerIpAndPort(address, doctor);
+        lost.delete(doctor);
+      } else if (!others.has(doctor)) {
+        // A restored server has new tokens.
+        others.set(doctor, new Refusal('server_unreachable', { other: { address, lastEntry: null } }));
+      }
     }
     if (!lost.size) break;
   }

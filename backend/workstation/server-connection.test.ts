@@ -3,7 +3,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { proofOfComputer, proofOfServer } from '#shared/server-proof.ts';
 import { dispatch } from '../app/dispatch.ts';
 import { DoctorCode } from '../core/data/doctor-code.ts';
@@ -23,6 +23,10 @@ import {
 } from '../core/data/installation.ts';
 import { onChange } from '../core/events.ts';
 import { provesToken } from '../network/discovery.ts';
+import { freePort } from '../server/testing-ports.ts';
+
+// The loopback network takes the place of the practice's.
+vi.mock('../network/lan.ts', () => ({ lanAddresses: async () => [{ ip: '127.0.0.1', junk: false }] }));
 
 const folder = mkdtempSync(join(tmpdir(), 'vuzo-connection-'));
 const doctor = DoctorCode.from('90000001');
@@ -34,6 +38,7 @@ async function machine(
   prove: (challenge: string, address: string) => string | Promise<string>,
   also: (challenge: string, address: string) => object = () => ({}),
   host = '127.0.0.1',
+  port = 0,
 ) {
   const server = createServer(async (request, response) => {
     seen.push(`${request.url} ${JSON.stringify(request.headers)}`);
@@ -44,7 +49,7 @@ async function machine(
     response.end(JSON.stringify(pathname === '/api/doctor/name' ? name : proof));
   });
   servers.push(server);
-  await new Promise<void>((done) => server.listen(0, host, done));
+  await new Promise<void>((done) => server.listen(port, host, done));
   return `${host}:${(server.address() as AddressInfo).port}`;
 }
 
@@ -170,6 +175,36 @@ test.each([
   await dispatch('connect-doctor', { doctor, addresses: [found] }, caller);
   expect(await find()).toBe(true);
   await expect.poll(() => find(colleague)).toBe(true);
+});
+
+test('a restored server with another password is named, and its address kept only once that is typed', async () => {
+  const find = () =>
+    dispatch('find-server', { everywhere: true }, caller).catch(({ detail }) => detail.other);
+  const proves =
+    (token: string) =>
+    (...asked: [string, string]) =>
+      proofOfServer(token, ...asked);
+  const former = `127.0.0.1:${await freePort()}`;
+  const port = Number(former.split(':')[1]);
+  setDoctorClientToken('s3cret', doctor);
+  setDoctorServerIpAndPort(former, doctor);
+  const restored = await machine(proves('new'), undefined, '127.0.0.7', port);
+  expect(await find()).toEqual({ address: restored, lastEntry: null });
+  const goOn = dispatch('connect-doctor', { doctor, addresses: [restored] }, caller);
+  await expect(goOn).rejects.toMatchObject({ code: 'invalid_token', detail: { isTried: true } });
+  expect(getDoctorServerIpAndPort(doctor)).toBe(former);
+
+  // The former one was only restarting, or has another address since.
+  await machine(proves('s3cret'), undefined, '127.0.0.1', port);
+  expect(await find()).toBe(true);
+  expect(getDoctorServerIpAndPort(doctor)).toBe(former);
+  setDoctorServerIpAndPort(`127.0.0.3:${port}`, doctor);
+  expect(await find()).toBe(true);
+  expect(getDoctorServerIpAndPort(doctor)).toBe(former);
+
+  expect(await connect('new', [restored])).toBe('saved');
+  expect(getDoctorServerIpAndPort(doctor)).toBe(restored);
+  expect(seen.join()).not.toContain('s3cret');
 });
 
 test('a workstation notes its server’s latest entry without a word, and goes on if its disk is full', async () => {

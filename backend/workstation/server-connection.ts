@@ -137,7 +137,8 @@ async function connectDoctor(
     setDoctorClientToken(token, doctor);
     return 'saved';
   }
-  return refuse(refusal);
+  // It says nothing about the server that the open account has.
+  return refuse(refusal, { isTried: true });
 }
 
 /** Extracts the host from a pasted address such as "https://cabinet.local/". */

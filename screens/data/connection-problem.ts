@@ -35,7 +35,9 @@ const ofRefusals: Record<string, ConnectionProblem> = {
 
 export function connectionProblemOf(error: unknown): ConnectionProblem | null {
   if (error instanceof ConnectionLostError) return 'backEnd';
-  // One slow answer isn't a lost server, nor is a colleague's refusal one of the window's own account.
-  if (!(error instanceof Refusal) || error.detail.timedOut || error.detail.colleague) return null;
+  if (!(error instanceof Refusal)) return null;
+  // One slow answer isn't a lost server. What a colleague refuses, or a server that was only tried, isn't the account's.
+  const { timedOut, colleague, isTried } = error.detail;
+  if (timedOut || colleague || isTried) return null;
   return ofRefusals[error.code] ?? null;
 }

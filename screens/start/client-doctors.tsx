@@ -1,7 +1,7 @@
 import { Anchor, Button, Group, Loader, Stack, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { type AnswerOf, useAnswer } from '../data/operations.ts';
+import { type AnswerOf, useAnswer, useAnswers } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { Failed } from '../ui/pages/states.tsx';
 import { ChoiceCards } from './choice-card.tsx';
@@ -20,8 +20,16 @@ export function ClientDoctors({ onConnected }: { onConnected(doctor: string): vo
   const [dialog, setDialog] = useState<'paste' | 'manual' | null>(null);
   const isNew = doctors.length === 0;
   const found = useAnswer('find-served-doctors', { host: '' }, { enabled: isNew, staleTime: Infinity });
-  const known = doctors.map(({ codePrestataire }) => codePrestataire);
-  const others = found.data?.filter(({ codePrestataire }) => !known.includes(codePrestataire));
+  const codes = doctors.map(({ codePrestataire }) => codePrestataire);
+  const servers = useAnswers(
+    'check-doctor-server',
+    codes.map((doctor) => ({ input: {}, doctor })),
+  );
+  /** Those whose server has changed are listed too. */
+  const there = codes.filter((_, index) => servers[index]?.data?.isOnline !== false);
+  const others = found.data?.filter(({ codePrestataire }) => !there.includes(codePrestataire));
+  const open = (served: Served) =>
+    codes.includes(served.codePrestataire) ? onConnected(served.codePrestataire) : choose(served);
 
   return (
     <>
@@ -44,7 +52,7 @@ export function ClientDoctors({ onConnected }: { onConnected(doctor: string): vo
                 doctor={served}
                 hint={served.address}
                 autoFocus={index === 0 && !dialog}
-                onClick={() => choose(served)}
+                onClick={() => open(served)}
               />
             ))}
           </ChoiceCards>

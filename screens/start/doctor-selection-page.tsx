@@ -13,7 +13,7 @@ import { Loading } from '../ui/pages/states.tsx';
 import { PasswordPrompt } from '../users/password-prompt.tsx';
 import { ChoiceCard, ChoiceCards } from './choice-card.tsx';
 import { DoctorCard } from './doctor-card.tsx';
-import { type OtherServer, otherServerOf, useOtherServerWords } from './other-server.ts';
+import { asksForPassword, type OtherServer, otherServerOf, useOtherServerWords } from './other-server.ts';
 import { ServerPasswordPrompt } from './server-password-prompt.tsx';
 import { ServerStatus } from './server-status.tsx';
 
@@ -38,7 +38,7 @@ export function DoctorSelectionPage() {
   const archived = doctors.filter((doctor) => doctor.archived);
   const [withArchived, showArchived] = useState(active.length === 0);
   /** The doctor for whom a password is being asked. */
-  const [asked, ask] = useState<{ doctor: string; for: 'person' | 'server' } | null>(null);
+  const [asked, ask] = useState<{ doctor: string; for: 'person' | 'server'; address?: string } | null>(null);
   const chosen = useRef('');
   const open = useAction('open-doctor', {
     onMutate: ({ doctor }) => {
@@ -54,7 +54,13 @@ export function DoctorSelectionPage() {
     },
   });
   const otherServer = useOtherServerWords();
-  const connect = useAction('connect-doctor', { onSuccess: (_, { doctor }) => openDoctor(doctor) });
+  const connect = useAction('connect-doctor', {
+    onSuccess: (_, { doctor }) => openDoctor(doctor),
+    onError(error, { doctor, addresses }) {
+      if (asksForPassword(error)) ask({ doctor, for: 'server', address: addresses?.[0] });
+      else notifyError(error);
+    },
+  });
   const offer = async (doctor: string, other: OtherServer) => {
     const question = {
       title: doctors.find(({ codePrestataire }) => codePrestataire === doctor)?.name ?? doctor,
@@ -172,6 +178,7 @@ export function DoctorSelectionPage() {
       {askedDoctor && asked?.for === 'server' && (
         <ServerPasswordPrompt
           doctor={askedDoctor}
+          address={asked.address}
           onClose={() => ask(null)}
           onConnected={() => openDoctor(askedDoctor.codePrestataire)}
         />

@@ -12,6 +12,10 @@ export interface OtherServer {
 export const otherServerOf = (error: unknown): OtherServer | undefined =>
   error instanceof Refusal ? (error.detail.other as OtherServer | undefined) : undefined;
 
+/** A restored server has another password than the one that is known here. */
+export const asksForPassword = (error: unknown): boolean =>
+  error instanceof Refusal && error.code === 'invalid_token';
+
 /** What somebody must know to choose between waiting and going on there. */
 export function useOtherServerWords() {
   const { t } = useTranslation();

@@ -16,7 +16,7 @@ import { awaitFieldBehindDialog } from '../ui/pages/awaited-page.ts';
 import { useDelayElapsed } from '../ui/pages/delay-elapsed.ts';
 import { Dialog } from '../ui/pages/dialog.tsx';
 import { PasswordPrompt } from '../users/password-prompt.tsx';
-import { type OtherServer, otherServerOf, useOtherServerWords } from './other-server.ts';
+import { asksForPassword, type OtherServer, otherServerOf, useOtherServerWords } from './other-server.ts';
 import { ServerPasswordPrompt } from './server-password-prompt.tsx';
 
 /** Covers the page while its data can't be reached. The page stays mounted, with everything typed. */
@@ -53,13 +53,16 @@ const LOOK_AGAIN = 2_000;
 function LostServer({ onFound }: { onFound(): void }) {
   const { t } = useTranslation();
   const doctor = use(WindowDoctor);
-  const { isServiceClient } = useInstallation();
+  const installation = useInstallation();
+  const { isServiceClient } = installation;
   const [everywhere, setEverywhere] = useState(true);
   const [other, setOther] = useState<OtherServer>();
+  const [isAsked, ask] = useState(false);
   const words = useOtherServerWords();
   const connect = useAction('connect-doctor', {
     onSuccess: onFound,
     onError(error) {
+      if (asksForPassword(error)) return ask(true);
       setOther(undefined);
       notifyError(error);
     },
@@ -86,6 +89,16 @@ function LostServer({ onFound }: { onFound(): void }) {
     };
   }, [everywhere, doctor, onFound]);
 
+  const account = openDoctorOf(installation);
+  if (isAsked && other && account)
+    return (
+      <ServerPasswordPrompt
+        doctor={account}
+        address={other.address}
+        onClose={() => ask(false)}
+        onConnected={onFound}
+      />
+    );
   return (
     <Waiting
       actions={
