@@ -188,8 +188,8 @@ test.each<[string, Partial<PrintedInvoice>, string[], string[]]>([
   [
     'deleted',
     { invoice_deleted_at: '2026-03-06 10:00:00' },
-    ['ANNULÉE MÉMOIRE D’HONORAIRES N° : 42 du : 05/03/2026'],
-    [],
+    ['ANNULÉE MÉMOIRE D’HONORAIRES N° : 42 du : 05/03/2026', 'A PAYER : 0,00'],
+    [ask, 'LU00 0000'],
   ],
   [
     'of another payer',
@@ -295,8 +295,11 @@ test('a direct payment shows both shares and nothing to pay', () => {
   expect(sheetsOf(invoiceWith([], direct), {}, { ...settings, showBankDetailsInPid: true })[1]).toContain(
     'LU00',
   );
-  const [, due] = sheetsOf(invoiceWith([], { ...direct, invoice_paid_by_patient_at: null }));
+  const unpaid = { ...direct, invoice_paid_by_patient_at: null };
+  const [, due] = sheetsOf(invoiceWith([], unpaid));
   expect(due).toMatch(/A PAYER : 150,48 .* LU00 .* virement : 42 /);
+  const [, deleted] = sheetsOf(invoiceWith([], { ...unpaid, invoice_deleted_at: '2026-03-06 10:00:00' }));
+  expect(deleted).toMatch(/^(?!.*LU00).* A PAYER : 0,00 /);
   expect(() => sheetsOf(invoiceWith([], { invoice_is_pid: 1 }))).toThrow('no totals');
 });
 

@@ -59,9 +59,13 @@ export function buildInvoiceDocument(
   return { title: String(patient.matricule ?? ''), sheets };
 }
 
-/** One of the CNS's own payers settles a classic invoice as a whole, in the patient's place. */
+/**
+ * One of the CNS's own payers settles a classic invoice as a whole, in the patient's place. Of a deleted one, nothing is
+ * left to pay.
+ */
 function paymentOf(invoice: InvoicePrint['invoice']): InvoicePrint['payment'] {
-  const state = invoicePaymentState(invoice);
+  const payment = invoicePaymentState(invoice);
+  const state = invoice.deleted_at ? { ...payment, aPayer: 0 } : payment;
   const { is_pid, cns_amount, paid_by_cns_at: paidAt } = invoice;
   return !is_pid && cns_amount && paidAt ? { ...state, acquitted: true, paidAt, aPayer: 0 } : state;
 }

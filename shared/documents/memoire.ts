@@ -37,7 +37,7 @@ export function classicMemoire(print: InvoicePrint): Html[] {
       ['', ''],
       ['A PAYER :', euros(payment.aPayer), true],
     ],
-    notice: (isLast) => isLast && !payment.acquitted && transferNotice(print),
+    notice: (isLast) => isLast && !payment.acquitted && payment.aPayer > 0 && transferNotice(print),
   });
 }
 
@@ -47,6 +47,7 @@ export function directPaymentMemoire(print: InvoicePrint): Html[] {
   if (!totalResult) throw new Error(`direct payment ${invoice.id} has no totals of the CNS`);
   const paidAt = invoice.paid_by_patient_at;
   const patientPart = cents(totalResult.totalParticipationPersonelle);
+  const due = paidAt || invoice.deleted_at ? 0 : patientPart;
   return memoire(print, {
     code: { form: 'DMMHPID01', id: totalResult.identifiantReponseSimulation, isPaid: true },
     hasCode: () => true,
@@ -54,9 +55,9 @@ export function directPaymentMemoire(print: InvoicePrint): Html[] {
     settlement: [
       ['Part caisse de maladie :', euros(cents(totalResult.totalPartStatutaire))],
       ['Part patient payée :', euros(paidAt ? patientPart : 0)],
-      ['A PAYER :', euros(paidAt ? 0 : patientPart), true],
+      ['A PAYER :', euros(due), true],
     ],
-    notice: () => directPaymentNotice(print, !paidAt && patientPart > 0),
+    notice: () => directPaymentNotice(print, due > 0),
   });
 }
 

@@ -73,7 +73,7 @@ export function plainDirectPayment(print: InvoicePrint): Html[] {
       ['Part patient', invoice.patient_amount],
     ],
     notice:
-      !paidAt && invoice.patient_amount > 0
+      !paidAt && !invoice.deleted_at && invoice.patient_amount > 0
         ? transferRequest(print, print.transferReference, noticeRoom.height)
         : settings.showBankDetailsInPid && fittedRichText(String(bankDetails(print)), noticeRoom),
   });

@@ -73,7 +73,7 @@ function documentOf(
     isHealthNet: isHealthNetDoctor(doctor),
   };
   const child =
-    invoice.invoice_child_id && choice.paper !== 'dental'
+    invoice.invoice_child_id && !invoice.invoice_deleted_at && choice.paper !== 'dental'
       ? getInvoiceForDocument(db, invoice.invoice_child_id)
       : undefined;
   return {
