@@ -39,7 +39,7 @@ export function IcsEntry({ entry, day, patientIds, onCreate }: Props) {
       <Stack gap="xs">
         <Text fw={600}>{title}</Text>
         {patients.map((patient) => (
-          <IcsQueuePatientCard key={patient.id} patient={patient}>
+          <IcsQueuePatientCard key={patient.id} patient={patient} isOneOfSeveral={patients.length > 1}>
             <Slots
               point={feedVisits}
               props={{
@@ -69,10 +69,20 @@ export function IcsEntry({ entry, day, patientIds, onCreate }: Props) {
 const isInvoiced = ({ invoicedCodes }: IcsQueuePatient) => invoicedCodes.length > 0;
 
 /** Ctrl+click opens the record in a new tab. */
-function IcsQueuePatientCard({ patient, children }: { patient: IcsQueuePatient; children: ReactNode }) {
+function IcsQueuePatientCard({
+  patient,
+  isOneOfSeveral,
+  children,
+}: {
+  patient: IcsQueuePatient;
+  /** Namesakes have a card, so that the event's title doesn't tell whose buttons these are. */
+  isOneOfSeveral: boolean;
+  children: ReactNode;
+}) {
   const { t } = useTranslation();
   const openPatient = useOpenPatient();
   const { matricule, noMatricule, birthDate } = patient;
+  const number = numberOf({ matricule, no_matricule: noMatricule ? 1 : 0, birth_date: birthDate });
   const details = joined(
     ' · ',
     ...[patient.phone, patient.additionalPhone].filter((phone) => phone.replace(/\D/g, '').length > 4),
@@ -88,13 +98,17 @@ function IcsQueuePatientCard({ patient, children }: { patient: IcsQueuePatient; 
     ),
   );
   return (
-    <Group wrap="nowrap" className={classes.block} data-highlighted={isInvoiced(patient) || undefined}>
+    <Group
+      wrap="nowrap"
+      className={classes.block}
+      data-highlighted={isInvoiced(patient) || undefined}
+      role={isOneOfSeveral ? 'group' : undefined}
+      aria-label={isOneOfSeveral ? joined(' ', fullName(patient), number) : undefined}
+    >
       <Stack gap={0} flex={1}>
         <Group gap="xs">
           <Text fw={600}>{fullName(patient)}</Text>
-          <Text c="dimmed">
-            {numberOf({ matricule, no_matricule: noMatricule ? 1 : 0, birth_date: birthDate })}
-          </Text>
+          <Text c="dimmed">{number}</Text>
           <InvoicedCodes codes={patient.invoicedCodes} />
         </Group>
         <Text c="dimmed">{details}</Text>
