@@ -25,7 +25,8 @@ export async function serveScreens(
     'Content-Length': found.size,
     // The build writes a hash of the content into the name of every asset.
     'Cache-Control': path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
-    'Content-Security-Policy': policy(request.headers.host ?? ''),
+    'Content-Security-Policy':
+      path === '/service-page.html' ? servicePagePolicy() : policy(request.headers.host ?? ''),
     'Referrer-Policy': 'no-referrer',
     'X-Content-Type-Options': 'nosniff',
     'Cross-Origin-Resource-Policy': 'same-origin',
@@ -51,6 +52,21 @@ const policy = (host: string) =>
     "form-action 'self'",
     "frame-ancestors 'self'",
   ].join('; ');
+
+/**
+ * For pages that the medicines service sends: they load and run whatever they bring, but as nobody's page, which reaches
+ * neither the application nor its storage. No other path may have this policy.
+ */
+const servicePagePolicy = (): string => {
+  const addresses = [process.env.VUZO_VIDAL, process.env.VUZO_VIDAL_MONOGRAPHS];
+  const origins = addresses.flatMap((address) => (address ? new URL(address).origin : []));
+  return [
+    ['default-src', 'https:', 'data:', 'blob:', "'unsafe-inline'", ...origins].join(' '),
+    "object-src 'none'",
+    "frame-ancestors 'self'",
+    'sandbox allow-scripts allow-popups',
+  ].join('; ');
+};
 
 /** Where a dictation sends its sound: the only outside services to which the screens connect by themselves. */
 const speechOrigins = (): string[] =>

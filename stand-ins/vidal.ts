@@ -29,5 +29,13 @@ export const prescriptionCheck: Handler = ({ method, url, headers, body, clientC
   return page(`${drugs.length} ligne(s) reçue(s), dont ${drugs.length - new Set(drugs).size} en double.`);
 };
 
-export const monographs: Handler = ({ url }) =>
-  /^\/\d+$/.test(url.pathname) ? page(`Produit ${url.pathname.slice(1)}`) : undefined;
+/** Pages that need their style sheet, and a script to be complete. */
+export const monographs: Handler = ({ url }) => {
+  if (url.pathname === '/look.css')
+    return { headers: { 'content-type': 'text/css' }, body: 'h1 { color: rgb(0, 80, 160) }' };
+  const [id] = /(?<=^\/)\d+$/.exec(url.pathname) ?? [];
+  if (!id) return undefined;
+  return page(`Produit ${id}<link rel="stylesheet" href="look.css">
+    <script>document.write('<p>Posologie d’exemple <a href="#end">plus bas</a></p>')</script>
+    <p style="margin-top: 100vh" id="end">Fin de la page</p>`);
+};

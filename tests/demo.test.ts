@@ -2,6 +2,8 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { networkInterfaces } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
+import { testStandIn } from '#stand-ins/testing.ts';
+import { monographs } from '#stand-ins/vidal.ts';
 import { type Application, startApplication } from './application.ts';
 
 let application: Application;
@@ -30,6 +32,33 @@ test('one click on the first page leads into a practice to try, and it goes with
     await page.waitForSelector('button ::-p-text(Add a doctor)');
   }
   expect(readdirSync(join(application.data, 'doctors'))).toEqual([]);
+});
+
+test('the page of a medicine has its look and runs its scripts, but reaches nothing of the application', async () => {
+  await testStandIn('VUZO_VIDAL_MONOGRAPHS', monographs);
+  application = await startApplication();
+  const page = await application.open();
+  await page.locator('button ::-p-text(Try the demo)').click();
+  await page.locator('main input').setTimeout(90_000).fill('hoffmann');
+  await page.waitForSelector('[role=option] ::-p-text(Hoffmann)');
+  await page.keyboard.press('Enter');
+  await page.locator('[aria-label="Add a medicine"]').fill('paracetamol');
+  await page.locator('[role=option] button[title=Vidal]').click();
+  const frame = await (await page.waitForSelector('iframe[title^=Vidal]'))!.contentFrame();
+  await frame.waitForSelector('::-p-text(Posologie d’exemple)');
+  const [look, ...reached] = await frame.evaluate(async (application) => {
+    const tries = [
+      () => parent.document.title,
+      () => localStorage.length,
+      () => fetch(`${application}/color-scheme.js`, { mode: 'no-cors' }),
+    ];
+    const outcomes = await Promise.allSettled(tries.map(async (attempt) => attempt()));
+    return [getComputedStyle(document.querySelector('h1')!).color, ...outcomes.map(({ status }) => status)];
+  }, new URL(page.url()).origin);
+  expect(look).toBe('rgb(0, 80, 160)');
+  expect(reached).toEqual(['rejected', 'rejected', 'rejected']);
+  await frame.locator('a[href="#end"]').click();
+  await expect.poll(() => frame.evaluate(() => scrollY)).toBeGreaterThan(0);
 });
 
 test('without a window, the demo serves its doctors at their ports, to this computer alone', async () => {

@@ -108,6 +108,8 @@ interface RequestOptions {
 }
 
 export interface ServiceResponse {
+  /** Where it came from in the end, after any redirects. */
+  url: string;
   status: number;
   ok: boolean;
   headers: IncomingHttpHeaders;
@@ -208,7 +210,13 @@ async function exchange(
         .end(body);
     });
     const { statusCode: status = 0, headers } = response;
-    return { status, ok: status >= 200 && status < 300, headers, body: await readBody(response) };
+    return {
+      url: url.href,
+      status,
+      ok: status >= 200 && status < 300,
+      headers,
+      body: await readBody(response),
+    };
   } catch (error) {
     // The service may have closed the kept connection meanwhile.
     if (isReused && !signal.aborted) return exchange(service, url, request, signal, false);

@@ -15,7 +15,7 @@ import type { Database, DoctorData } from '../core/database.ts';
 import { extensionsOf } from '../core/feature.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { callService, type ServiceRequest, textOf } from '../network/services.ts';
+import { callService, type ServiceRequest, type ServiceResponse, textOf } from '../network/services.ts';
 import { readCard } from '../patients/patients.ts';
 import { byPatient } from '../record/record.ts';
 
@@ -57,17 +57,26 @@ export const checkOperations = {
         ifLost: 'read',
         tls: { ...tls, ca: process.env.VUZO_VIDAL_CA || undefined },
       });
-      return { html: textOf(response), notChecked };
+      return { html: pageOf(response), notChecked };
     },
   }),
   'get-vidal-monograph': operation('GET vidal/monograph/:vmpId', {
     needs: 'user',
     input: { vmpId: field.rowId },
     run: async ({ vmpId }) => ({
-      html: textOf(await callService('vidalMonographs', { path: String(vmpId) })),
+      html: pageOf(await callService('vidalMonographs', { path: String(vmpId) })),
     }),
   }),
 };
+
+/** Its relative addresses lead to the service, wherever it is shown, and its links open new windows. */
+function pageOf(response: ServiceResponse): string {
+  const html = textOf(response);
+  if (!html.trim()) return '';
+  const [start = ''] = /^(\s|<\?[^>]*>|<!--[\s\S]*?-->)*(<!doctype[^>]*>)?/i.exec(html) ?? [];
+  const base = element('base', [], { href: response.url, target: '_blank' });
+  return `${start}${base}${html.slice(start.length)}`;
+}
 
 /** A product that is prescribed twice counts twice, since that is worth an alert. A chronic line repeats nothing. */
 function collectVidalCheckDrugs(db: Database, { drugs, chronicDrugs }: VidalCheckRequest) {

@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react';
 import { useAnswer } from '../../data/operations.ts';
 import { Dialog } from '../../ui/pages/dialog.tsx';
 import { Answered } from '../../ui/pages/states.tsx';
@@ -20,12 +21,25 @@ export function VidalMonographModal({
   );
 }
 
-/** A page of the outside service. It runs no scripts and has no access to the application. */
+/** A page of the outside service, as it was sent. It has no access to the application, see `screens/public/service-page.html`. */
 export const ServicePage = ({ title, html }: { title: string; html: string }) => (
-  <iframe
-    title={title}
-    sandbox="allow-popups"
-    srcDoc={html}
-    style={{ display: 'block', width: '100%', height: '62vh', border: 0, background: 'white' }}
-  />
+  <Frame key={html} title={title} html={html} />
 );
+
+function Frame({ title, html }: { title: string; html: string }) {
+  const frame = useRef<HTMLIFrameElement>(null);
+  useEffect(() => {
+    const { current } = frame;
+    // The page that it becomes loads, too.
+    current?.addEventListener('load', () => current.contentWindow?.postMessage(html, '*'), { once: true });
+  }, [html]);
+  return (
+    <iframe
+      ref={frame}
+      title={title}
+      sandbox="allow-scripts allow-popups"
+      src="/service-page.html"
+      style={{ display: 'block', width: '100%', height: '62vh', border: 0, background: 'white' }}
+    />
+  );
+}
