@@ -157,7 +157,7 @@ test('a prescription is renewed with one tick, and a medicine proposes its usual
   await composerHolds(1);
 });
 
-test('who corrects a medicine’s name goes on with its dose, or writes another one', async () => {
+test('a dose stays with its medicine, and may be taken over for another one', async () => {
   const dose = () =>
     page.$eval('[data-current] [data-demo=instructions]', (field) => (field as HTMLTextAreaElement).value);
   await page.focus(newLine);
@@ -177,7 +177,23 @@ test('who corrects a medicine’s name goes on with its dose, or writes another 
     await page.keyboard.type(typed);
     expect(await dose()).toBe(written);
   }
-  await page.locator(`${newLine} ~ [aria-label="Retirer cette ligne"]`).click();
+  // Another medicine doesn't get the dose by Enter, but by the right arrow.
+  await withHeld('Shift', 'Tab');
+  await choose('amoxi', 'Amoxicilline 1 g');
+  await press('Enter');
+  await composerHolds(2);
+  await withControl('p');
+  await page.waitForSelector('[role=alert] ::-p-text(Sans posologie)');
+  await press('Escape');
+  await dialogIsClosed();
+  await withHeld('Shift', 'Tab');
+  await page.waitForSelector('[aria-label=Posologie]:focus');
+  await press('ArrowRight');
+  expect(await page.$eval(':focus', (field) => (field as HTMLTextAreaElement).value)).toBe(
+    '2 le matin, 1 le soir',
+  );
+  await page.locator(':focus ~ [aria-label="Retirer cette ligne"]').click();
+  await composerHolds(1);
 });
 
 test('the composer is kept as a template and as a chronic list, and filled again from each', async () => {

@@ -11,7 +11,7 @@ import type { EditedBlock } from '../composer/store.ts';
 import classes from './lines.module.css';
 import { PinnedInstructionButton } from './pin-button.tsx';
 import { priceText } from './price.ts';
-import { renamed } from './renamed.ts';
+import { renamed, undecided } from './renamed.ts';
 import { isTypedName, nothingFound, productOf } from './use-search.ts';
 
 interface Props {
@@ -130,6 +130,12 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
   const nameLabel = t('chronicTreatmentList.medicationName', 'Médicament');
   const addLabel = t('newDrugCombobox.placeholder', 'Ajouter un médicament');
   const instructionsLabel = t('chronicTreatmentList.instructions', 'Posologie');
+  // While the name is typed, several lines of it would move the list.
+  const former = isSearching ? undefined : undecided(block);
+  const setInstructions = (line2: string) => {
+    const { isProposed: _, former: __, ...line } = block;
+    onChange({ ...line, line2 });
+  };
   return (
     <Combobox
       store={list}
@@ -172,12 +178,16 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
               className={classes.instructions}
               data-demo={onRemove ? undefined : 'instructions'}
               aria-label={instructionsLabel}
-              placeholder={instructionsLabel}
+              placeholder={
+                former
+                  ? t('composer.formerInstructions', 'Avant, {{name}} : {{instructions}} (→ garder)', {
+                      name: former.line1,
+                      instructions: former.line2,
+                    })
+                  : instructionsLabel
+              }
               value={block.line2 ?? ''}
-              onChange={({ currentTarget }) => {
-                const { isProposed: _, former: __, ...line } = block;
-                onChange({ ...line, line2: currentTarget.value });
-              }}
+              onChange={({ currentTarget }) => setInstructions(currentTarget.value)}
               // A click only sets the cursor.
               onMouseDown={() => {
                 isRenamed.current = false;
@@ -195,6 +205,7 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
               onKeyDown={(event) => {
                 if (mayGoOn.current && /^([ ,]|Enter)$/.test(event.key)) putCaretAtEnd(event.currentTarget);
                 if (event.key !== 'Shift') mayGoOn.current = false;
+                if (former && event.key === 'ArrowRight') setInstructions(former.line2 ?? '');
                 if (!isPlainEnter(event)) return;
                 event.preventDefault();
                 onDone();

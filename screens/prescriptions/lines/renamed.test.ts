@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { MedicationBlock } from '#shared/records/chronic-lists.ts';
 import type { EditedBlock } from '../composer/store.ts';
-import { renamed } from './renamed.ts';
+import { renamed, undecided } from './renamed.ts';
 
 const typed = (line1: string): MedicationBlock => ({ line1, medicationId: null });
 const products: string[] = [];
@@ -46,6 +46,7 @@ test.each<[string | MedicationBlock, string | MedicationBlock, stays: boolean]>(
 ])('the dose of %j under the name %j: %s', (former, name, stays) => {
   const line = { ...(typeof former === 'string' ? typed(former) : former), line2: dose };
   expect(retype(line, name).line2).toBe(stays ? dose : '');
+  expect(undecided(retype(line, name))?.line2).toBe(stays ? undefined : dose);
   // It comes back with its medicine.
   if (!stays) expect(retype(retype(line, name), former).line2).toBe(dose);
 });
@@ -59,6 +60,7 @@ test.each<[string | MedicationBlock, stays: boolean]>([
 ])('a dose that was only proposed for Amlodipine 5 mg, under the name %j: %s', (name, stays) => {
   const line = { ...product('Amlodipine 5 mg'), line2: dose, isProposed: true };
   expect(retype(line, name).line2).toBe(stays ? dose : '');
+  expect(undecided(retype(line, name))).toBeUndefined();
 });
 
 test('a name that changes letter by letter into another one loses the dose too', () => {

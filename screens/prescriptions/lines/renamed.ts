@@ -27,6 +27,10 @@ export function renamed(line: EditedBlock, name: MedicationBlock): EditedBlock {
 /** Proposed instructions are asked for again. */
 export const hasTypedDose = ({ line2, isProposed }: EditedBlock): boolean => !!line2?.trim() && !isProposed;
 
+/** The former medicine, if its instructions are neither taken over nor replaced yet. */
+export const undecided = ({ line1, line2, former }: EditedBlock): EditedBlock['former'] =>
+  line1?.trim() && !line2?.trim() && former && hasTypedDose(former) ? former : undefined;
+
 const isTyped = ({ esanteId, cnsId }: MedicationBlock): boolean => !esanteId && !cnsId;
 
 export function isSameMedicine(former: MedicationBlock, name: MedicationBlock): boolean {

@@ -1,4 +1,4 @@
-import { Button, Checkbox } from '@mantine/core';
+import { Alert, Button, Checkbox } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
@@ -11,6 +11,7 @@ import { NotesMissingInText } from '../../record/page/record-failures.tsx';
 import { SlotContent, useExtensions } from '../../shell/extensions.tsx';
 import { isTextAttached, textOf, useComposer } from '../composer/store.ts';
 import { type ComposerDialogProps, letterDialogs } from '../extension-points.ts';
+import { undecided } from '../lines/renamed.ts';
 import { NewPrescriptionDialog } from './print-dialog.tsx';
 import { notedTypesIn, useRecordTokens } from './record-tokens.ts';
 
@@ -26,6 +27,7 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
   const [issuer] = useState(() => composer.issuer());
   const hasMedicines = written.tab === 'medications';
   const blocks = hasMedicines ? namedBlocks(written.blocks) : [];
+  const withoutInstructions = blocks.filter(undecided).map(({ line1 }) => line1);
   const nextId = useAnswer(
     hasMedicines ? 'get-medications-list-next-id' : 'get-texts-next-id',
     {},
@@ -107,6 +109,13 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
           : renderPrescription(id, head, { blocks, text }, context)
       }
     >
+      {withoutInstructions.length > 0 && (
+        <Alert color="yellow" role="alert" p="xs">
+          {t('composer.withoutInstructions', 'Sans posologie : {{names}}', {
+            names: withoutInstructions.join(' ; '),
+          })}
+        </Alert>
+      )}
       {hasMedicines && textOf({ textLines }).trim() && (
         <Checkbox
           label={t('composer.includeText', 'Joindre le texte')}
