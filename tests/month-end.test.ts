@@ -22,6 +22,12 @@ beforeAll(async () => {
         cns_amount, other_payer_id)
       SELECT 1, column1, datetime('now', '-1 minute'), 0, 1, '[{"code":"C1"}]', column2 + column3, column2, column3, column4
       FROM (VALUES (1, 5000, 0, NULL), (2, 3000, 0, NULL), (2, 0, 7000, 2))`;
+    // Both in the first week of 2020.
+    db.run`
+      INSERT INTO invoices (doctor_id, patient_id, created_at, is_pid, v2, data, total_amount, patient_amount,
+        cns_amount, mail_at, paid_by_patient_at)
+      SELECT 1, 1, column1, 0, 1, '[{"code":"C1"}]', column2, column2, 0, column1, column1
+      FROM (VALUES ('2019-12-31', 1100), ('2020-01-02', 2000))`;
     db.run`UPDATE patients SET matricule = 1962110700000, no_matricule = 1 WHERE id = 2`;
     db.run`INSERT INTO dent_estimations (patient_id, created_at, data, total_amount)
       VALUES (1, datetime('now'), '[{"code":"DC1","dent":"11","desc":"Consultation","tarif":"90,00"},
@@ -90,6 +96,11 @@ test('a bank statement and a CNS statement are settled, and dashboard and report
   await click('Comptabilité', 'a');
   await click('Totaux des paiements');
   expect(await print()).toContain('TOTAL GÉNÉRAL 2 transactions 120.00');
+  await page.locator('[aria-label="Année"]').click();
+  await click('2020', '[role=option]');
+  const foot = await page.waitForSelector('tfoot ::-p-text(01/01/2020 – 31/12/2020)');
+  const table = await foot!.evaluate((cell) => cell.closest('table')!.textContent);
+  expect(table).toContain('31,0001/01/2020 – 31/12/20200,0020,00');
 });
 
 test('an estimate is put right and printed, and its acts go on to an invoice', async () => {

@@ -145,6 +145,8 @@ type Row = AnswerOf<'get-report-totals'>[number];
 function Totals({ period }: { period: ReportPeriod }) {
   const { t } = useTranslation();
   const totals = useAnswer('get-report-totals', period);
+  // Whole weeks reach into the neighbouring years, so the rows may add up to more than the period.
+  const whole = useAnswer('get-report-totals', { ...period, cut: 'year' }).data?.[0];
   const today = useToday();
   const rows = totals.data?.filter(
     ({ from, printed, paid }) => printed.count || paid.count || from === today,
@@ -161,7 +163,7 @@ function Totals({ period }: { period: ReportPeriod }) {
   const amount = (title: string, value: (row: Row) => number): Column<Row> => ({
     ...count(title, value),
     show: (row) => shownAmount(value(row)),
-    foot: shownAmount(rows?.reduce((sum, row) => sum + value(row), 0) ?? 0),
+    foot: whole ? shownAmount(value(whole)) : '',
   });
   return (
     <DataTable
@@ -174,8 +176,7 @@ function Totals({ period }: { period: ReportPeriod }) {
           title: t('taxesPage.period', 'Période'),
           value: ({ from }) => from,
           show: ({ from, to }) => [...new Set([from, to])].map(printedDay).join(' – '),
-          // Whole weeks reach beyond the year, and so does their sum.
-          foot: `${printedDay(totals.data?.[0]?.from)} – ${printedDay(totals.data?.at(-1)?.to)}`,
+          foot: whole ? `${printedDay(whole.from)} – ${printedDay(whole.to)}` : '',
         },
         count(t('taxesPage.openCount', 'Émises, impayées'), ({ printed }) => printed.count),
         amount(t('taxesPage.openSum', 'Reste dû'), ({ printed }) => printed.sum),
