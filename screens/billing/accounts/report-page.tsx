@@ -1,4 +1,4 @@
-import { Button, Group, Select } from '@mantine/core';
+import { Anchor, Button, Group, Select, Text } from '@mantine/core';
 import { IconDownload, IconPrinter } from '@tabler/icons-react';
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import type { ReportPeriod } from '#shared/billing/accounts/report.ts';
 import type { ReportList } from '#shared/billing/accounts/report-sheets.ts';
+import { customPaidWithin } from '#shared/billing/invoices/custom-invoices.ts';
 import { localDay, printedDay } from '#shared/dates.ts';
 import { notifyError, notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { shownCount } from '../../data/numbers.ts';
@@ -129,7 +130,10 @@ export function TaxesReportPage() {
       }
     >
       {period ? (
-        <Totals period={period} />
+        <>
+          <CustomInvoicesLeftOut period={period} />
+          <Totals period={period} />
+        </>
       ) : (
         <Empty>{t('taxesPage.datesMissing', 'Choisissez le début et la fin de la période.')}</Empty>
       )}
@@ -137,6 +141,24 @@ export function TaxesReportPage() {
         <ReportDialog title={lists[list]} report={{ ...period, list }} onClose={() => setList(null)} />
       )}
     </ListPage>
+  );
+}
+
+/** Fees that organisations have paid are income too, but no table or list of this page has them. */
+function CustomInvoicesLeftOut({ period: { from, to } }: { period: ReportPeriod }) {
+  const { t } = useTranslation();
+  const { count, sum } = customPaidWithin(useAnswer('get-custom-invoices', {}).data ?? [], from, to);
+  if (!count) return null;
+  return (
+    <Text mb="sm">
+      {t('taxesPage.customLeftOut', 'Les factures libres n’y sont pas.')}{' '}
+      <Anchor component={Link} to="/misc/custom-invoices">
+        {t('taxesPage.customPaid', 'Payées : {{number}} ({{amount}} €)', {
+          number: shownCount(count),
+          amount: shownAmount(sum),
+        })}
+      </Anchor>
+    </Text>
   );
 }
 

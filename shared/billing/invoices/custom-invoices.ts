@@ -1,3 +1,4 @@
+import { dayOfMoment } from '../../dates.ts';
 import { type Cents, cents, dividedBy, times } from '../../money.ts';
 
 /** A line of an invoice to an organisation. Unlike elsewhere, the stored amounts are euros. */
@@ -38,6 +39,19 @@ export const customTotal = (items: readonly Pick<CustomInvoiceItem, 'quantity' |
     items.reduce((sum, { quantity, unitPrice }) => sum + times(cents(unitPrice), quantity, 100), 0),
     100,
   );
+
+/** How many of them were paid within these days, and their sum. */
+export function customPaidWithin(
+  invoices: readonly Pick<CustomInvoice, 'paid_at' | 'total_amount'>[],
+  from: string,
+  to: string,
+): { count: number; sum: Cents } {
+  const paid = invoices.filter(({ paid_at }) => {
+    const day = paid_at && dayOfMoment(paid_at);
+    return day && from <= day && day <= to;
+  });
+  return { count: paid.length, sum: paid.reduce((sum, { total_amount }) => sum + cents(total_amount), 0) };
+}
 
 export const customNumber = ({ invoice_number }: CustomInvoice): string => `PRO-${invoice_number}`;
 
