@@ -3,6 +3,7 @@ import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database, sql } from '#backend/core/database.ts';
 import { localDay, printedDay } from '#shared/dates.ts';
+import { defaultHistoryActions } from '#shared/records/layout/history-actions.ts';
 import { classicTemplate } from '#shared/records/layout/templates.ts';
 import { type Application, startApplication } from './application.ts';
 import { loseAnswerTo } from './lose-answer.ts';
@@ -20,6 +21,9 @@ beforeAll(async () => {
     // This layout has the field for the weight.
     const db = new Database(databaseIn(data));
     db.run`UPDATE settings SET value = ${JSON.stringify(classicTemplate.layout)} WHERE key = 'patientLayoutConfig'`;
+    const showInMenu = [...defaultHistoryActions.showInMenu, 'demandeAssuranceDependance'];
+    db.run`INSERT OR REPLACE INTO settings (key, value)
+      VALUES ('patientHistoryActionsConfig', ${JSON.stringify({ ...defaultHistoryActions, showInMenu })})`;
     db.close();
   });
   page = await application.openPage('/patients/patient-search');
@@ -294,7 +298,7 @@ test('an empty composer leaves its room to the history', async () => {
   );
 });
 
-test('a renewal states the latest weight, not that of the prescription it copies', async () => {
+test('a renewal states the latest weight, not that of the prescription it copies, and so does a form', async () => {
   async function weigh(kilos: string) {
     await page.focus('input[aria-label^=Poids]:not([type=checkbox])');
     await withControl('a');
@@ -319,6 +323,13 @@ test('a renewal states the latest weight, not that of the prescription it copies
   expect((await printer.sheets())[0]!.match(/Poids : [^)]+\)/g)).toEqual([
     `Poids : 15 kg (${printedDay(localDay())})`,
   ]);
+
+  await fromMenu('[aria-keyshortcuts=F3]', 'Assurance dépendance');
+  await page.waitForSelector('[data-field=poids]');
+  expect(await page.$eval('[data-field=poids]', (field) => (field as HTMLInputElement).value)).toBe('15');
+  await page.waitForSelector(`::-p-text(15 kg, le ${printedDay(localDay())})`);
+  await page.locator('form button ::-p-text(Annuler)').click();
+  await page.waitForSelector('[data-field=poids]', { hidden: true });
 });
 
 test('a medicine that was begun and left marks the tab, and is named before it goes out with the next ones', async () => {

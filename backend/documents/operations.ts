@@ -3,7 +3,7 @@ import { type RecordDocumentKind, recordKinds } from '#shared/records/kinds.ts';
 import * as field from '../core/calls/fields.ts';
 import { operation } from '../core/operation.ts';
 import { doctorSetting } from '../db/doctor-setting.ts';
-import { atColleague, byPatient, latestMeasures } from '../record/record.ts';
+import { atColleague, byPatient } from '../record/record.ts';
 import { workLeaveDiagnosisCodes } from './diagnosis-codes.ts';
 import { kindOperations } from './kind-operations.ts';
 import { blankContext, pageContext } from './page-context.ts';
@@ -40,10 +40,7 @@ const getContext = operation('GET documents/context/:patientId', {
   needs,
   reads: ['patients', 'doctors', 'documentTemplates', 'installation', 'record'],
   input: ofDocument,
-  run: ({ patientId, document }, { db }) => ({
-    ...pageContext(db, patientId, document),
-    measures: latestMeasures(db, patientId),
-  }),
+  run: ({ patientId, document }, { db }) => pageContext(db, patientId, document),
 });
 
 export const documentOperations = {

@@ -124,6 +124,30 @@ test('a draft knows when it was begun, also once it was typed on or joined with 
   expect(await begun()).toEqual(['2026-03-14 11:00:00']);
 });
 
+test('measures that wait in a draft are of the day on which they were last changed, whatever else is typed', async () => {
+  const { ask, patientId } = withPatient();
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const days = [];
+  for (const [day, weight, reason] of [
+    ['2025-03-12', 84, 'Toux'],
+    ['2026-03-13', 84, 'Toux et fièvre'],
+    ['2026-03-14', 57, 'Fièvre'],
+  ] as const) {
+    vi.setSystemTime(new Date(`${day}T09:00:00`));
+    const texts = { 1: reason, 4: JSON.stringify({ poi: String(weight) }) };
+    for (const [typeId, text] of Object.entries(texts))
+      await ask('update-auto-saving', { patientId, consultation_data_type_id: Number(typeId), text });
+    const drafts = await ask('get-auto-savings-by-patient-id', { patientId });
+    days.push(drafts.map(({ begun_at }) => begun_at?.slice(0, 10)));
+  }
+  expect(days).toEqual([
+    ['2025-03-12', '2025-03-12'],
+    ['2025-03-12', '2025-03-12'],
+    ['2025-03-12', '2026-03-14'],
+  ]);
+});
+
 test('two people who save one draft at once store it once, and a late repetition doesn’t bring it back', async () => {
   const { ask, patientId, doctor, db } = withPatient();
   const draft = { patientId, consultation_data_type_id: 2, text: 'Toux\nFièvre', base: '', attempt: 'one' };

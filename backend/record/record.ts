@@ -3,7 +3,6 @@
 export { deleteConsultationData, insertConsultationData } from './consultations/consultations.ts';
 export { mergeIntoDraft } from './consultations/drafts.ts';
 export { filedLines, noteFiled } from './consultations/filed-drafts.ts';
-export { latestMeasures } from './consultations/latest-measures.ts';
 export { consultationExists, writeTaskConsultation } from './consultations/task-notes.ts';
 export { importChronicTreatmentList, listChronicTreatmentLists } from './fixed-data/chronic-lists.ts';
 export {

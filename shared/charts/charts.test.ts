@@ -6,7 +6,7 @@ import { findLabAnalyte } from './lab-analytes.ts';
 import { extractLabSamples } from './lab-samples.ts';
 import { buildLabTrendSeries } from './lab-series.ts';
 import { parseLabNumber, parseLabReferenceRange } from './lab-values.ts';
-import { buildHealthMeasureSeries } from './measure-series.ts';
+import { buildHealthMeasureSeries, latestMeasuresIn } from './measure-series.ts';
 
 test.each([
   ['< 0,5', 0.5, 'lt'],
@@ -120,6 +120,32 @@ test('a measure has an age only with a birth date', () => {
   } as never;
   expect(buildHealthMeasureSeries([history], null)).toMatchObject([{ age: null, values: { tai: 75 } }]);
   expect(buildHealthMeasureSeries([history], '2020-01-01')[0]!.age).toBeCloseTo(1);
+});
+
+test('the latest weight is the one of the newest visit that has one, whoever wrote it', () => {
+  const history = (...visits: [moment: string | null, measures: object][]) =>
+    ({
+      consultations: visits.map(([created_at, measures]) => ({
+        created_at,
+        data: JSON.stringify({ 4: JSON.stringify(measures) }),
+      })),
+      consultationDataTypes: [{ id: 4, is_health_parameters: 1 }],
+    }) as never;
+  const latest = (...histories: never[]) => latestMeasuresIn(buildHealthMeasureSeries(histories, null));
+  // As they are read: the highest id first.
+  const own = history(
+    ['2024-05-02 10:00:00', { poi: '23,5' }],
+    ['2024-05-02 10:00:00', { poi: '25,3', tai: '1.2' }],
+  );
+  const colleague = history(['2026-12-16 09:00:00', { poi: '34' }]);
+  const [height, weight] = [
+    { value: 120, day: '2024-05-02' },
+    { value: 23.5, day: '2024-05-02' },
+  ];
+  expect(latest(own)).toEqual({ tai: height, poi: weight });
+  expect(latest(colleague, own)).toEqual({ tai: height, poi: { value: 34, day: '2026-12-16' } });
+  expect(latest(own, history(['2024-05-02 10:00:30', { poi: '3.45' }])).poi!.value).toBe(3.45);
+  expect(latest(own, history([null, { poi: '84' }])).poi).toEqual(weight);
 });
 
 test('a sheet by day gives the nearest row of each month, and a missing column is named', () => {

@@ -1,9 +1,13 @@
 import { daysBetween, isDay } from '../dates.ts';
-import type { HistoryMembers } from '../records/aggregate.ts';
-import { parseConsultationData } from '../records/consultations.ts';
+import {
+  type Consultation,
+  type ConsultationDataType,
+  parseConsultationData,
+} from '../records/consultations.ts';
 import {
   computeBmi,
   heightInMetres,
+  type LatestMeasures,
   type MeasureKey,
   measureNumber,
   measures,
@@ -19,9 +23,14 @@ export interface MeasureRow {
   values: Partial<Record<MeasureKey, number>>;
 }
 
+interface Visits {
+  consultations: readonly Pick<Consultation, 'data' | 'created_at'>[];
+  consultationDataTypes: readonly ConsultationDataType[];
+}
+
 /** The measures of all visits, of one or several doctors, oldest first. A visit without a date can't be placed. */
 export function buildHealthMeasureSeries(
-  histories: readonly Pick<HistoryMembers, 'consultations' | 'consultationDataTypes'>[],
+  histories: readonly Visits[],
   birthDate: string | null,
 ): MeasureRow[] {
   return histories
@@ -29,7 +38,8 @@ export function buildHealthMeasureSeries(
       const typeIds = consultationDataTypes
         .filter((type) => type.is_health_parameters === 1)
         .map(({ id }) => id);
-      return consultations.flatMap(({ data, created_at }): MeasureRow[] => {
+      // The highest id comes first, and of two visits at one moment it is the later one.
+      return consultations.toReversed().flatMap(({ data, created_at }): MeasureRow[] => {
         const day = created_at?.slice(0, 10) ?? '';
         const texts = parseConsultationData(data);
         const typed = parseMeasurements(typeIds.map((id) => texts[id]).find(Boolean));
@@ -47,6 +57,15 @@ export function buildHealthMeasureSeries(
     .sort((a, b) => a.timestamp - b.timestamp);
 }
 
+/** Takes each measure from the last row that has it. */
+export function latestMeasuresIn(series: readonly MeasureRow[]): LatestMeasures {
+  const latest = (key: keyof LatestMeasures) => {
+    const { day = '', values } = series.findLast((row) => row.values[key]) ?? {};
+    return values && { value: values[key]!, day };
+  };
+  return { tai: latest('tai'), poi: latest('poi') };
+}
+
 /** Reads a local day or time as milliseconds. */
 export const timeOf = (local: string): number =>
-  new Date(`${local.slice(0, 10)}T${local.slice(11, 16) || '12:00'}`).getTime();
+  new Date(`${local.slice(0, 10)}T${local.slice(11, 19) || '12:00'}`).getTime();

@@ -29,6 +29,8 @@ export const measures = [
 
 export type MeasureKey = (typeof measures)[number]['key'];
 
+export const unitOf = (key: MeasureKey): string => measures.find((measure) => measure.key === key)!.unit;
+
 /** The measures of one visit, as typed. */
 export type Measurements = Partial<Record<MeasureKey, string>>;
 
@@ -74,14 +76,5 @@ export function computeBmi(values: Measurements, formula?: string | null): strin
   return (own ?? weight / height ** 2).toFixed(2);
 }
 
-/** In centimetres and kilograms, as a form prints them: "172", "68,5". Empty if never measured. */
-export type LatestMeasures = { height: string; weight: string };
-
-/** Takes each measure from the newest visit that has it. */
-export function latestMeasuresOf(newestFirst: readonly Measurements[]): LatestMeasures {
-  const latest = (key: MeasureKey) =>
-    newestFirst.map((values) => measureNumber(values[key]) ?? 0).find((value) => value > 0) ?? 0;
-  const format = (value: number, decimals: number) =>
-    value ? String(Number(value.toFixed(decimals))).replace('.', ',') : '';
-  return { height: format(heightInMetres(latest('tai')) * 100, 0), weight: format(latest('poi'), 1) };
-}
+/** The latest height, in centimetres, and the latest weight. A measure that was never taken is missing. */
+export type LatestMeasures = { readonly [Key in 'tai' | 'poi']?: { value: number; day: string } };

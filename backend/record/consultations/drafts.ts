@@ -33,7 +33,10 @@ type Content = string | readonly unknown[] | null | undefined;
 export const draftText = (content: Content): string =>
   Array.isArray(content) ? JSON.stringify(content) : String(content ?? '');
 
-/** Stores a draft, or deletes it if it is empty. What is written on keeps the time at which it was begun. */
+/**
+ * Stores a draft, or deletes it if it is empty. What is written on keeps the time at which it was begun, except for the
+ * measures: they count as taken when they were last changed.
+ */
 export function writeDraft(
   db: Database,
   patientId: number,
@@ -52,7 +55,10 @@ export function writeDraft(
   requirePatient(db, patientId);
   db.run`INSERT INTO auto_savings (patient_id, ${column}, text, begun_at)
     VALUES (${patientId}, ${typeId}, ${text}, ${localMoment()})
-    ON CONFLICT (patient_id, ${column}) DO UPDATE SET text = excluded.text`;
+    ON CONFLICT (patient_id, ${column}) DO UPDATE SET text = excluded.text, begun_at = CASE
+      WHEN text IS NOT excluded.text AND consultation_data_type_id IN (
+        SELECT id FROM consultation_data_types WHERE is_health_parameters = 1) THEN excluded.begun_at
+      ELSE begun_at END`;
 }
 
 /**

@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { localDay } from '#shared/dates.ts';
 import { formFieldSchema } from '#shared/documents/forms/field-schema.ts';
 import { problemsOf } from '#shared/documents/forms/field-values.ts';
-import type { FormState, Message, Problem } from '#shared/documents/forms/form-def.ts';
+import type { FormContext, FormState, Message, Problem } from '#shared/documents/forms/form-def.ts';
 import type { KindForm } from '#shared/documents/forms/form-state.ts';
 import { formOfType, loadForm } from '#shared/documents/forms/load-form.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
@@ -16,6 +16,7 @@ import { defaultExpiry } from '#shared/prescriptions/settings.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { fillControls } from '../../record/extension-points.ts';
 import type { RecordFormProps } from '../../record/forms/record-form.ts';
+import { useLatestMeasures } from '../../record/store/latest-measures.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { Form } from '../../ui/forms/form.tsx';
 import { Answered, Failed, Loading } from '../../ui/pages/states.tsx';
@@ -43,7 +44,11 @@ export async function loadDocumentForm(kind: DocumentKind): Promise<ComponentTyp
     const { expires = false, displayKey } = screenOf[kind];
     const defaults = useAnswer('get-document-expiration-defaults', {}, { enabled: expires });
     const expiry = defaultExpiry(defaults.data, displayKey, localDay());
-    const full = useMemo(() => context.data && { ...context.data, expiry }, [context.data, expiry]);
+    const measures = useLatestMeasures(patientId);
+    const full = useMemo(
+      () => context.data && { ...context.data, expiry, measures },
+      [context.data, expiry, measures],
+    );
     const screen = () => <DocumentForm key={form.type} {...{ form, page, props }} context={full!} />;
     return (
       <Answered by={context}>{expires ? () => <Answered by={defaults}>{screen}</Answered> : screen}</Answered>
@@ -61,7 +66,7 @@ const LONG_FORM = 40;
 interface Props {
   form: KindForm;
   page: Page<RowOf<DocumentKind>>;
-  context: PageContext;
+  context: PageContext & Pick<FormContext, 'expiry' | 'measures'>;
   props: RecordFormProps;
 }
 
@@ -215,6 +220,7 @@ function DocumentForm({ form, page, context, props }: Props) {
               <FieldList
                 fields={form.fields}
                 {...{ state, change, problems, tooLong }}
+                measures={context.measures}
                 filled={draft.filled}
               />
             </UnmatchedTexts>

@@ -4,8 +4,11 @@ import { IconPlus } from '@tabler/icons-react';
 import { type ComponentProps, memo, type ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
+import { printedDay } from '#shared/dates.ts';
 import { emptyState, isActive } from '#shared/documents/forms/field-values.ts';
+import { measureText } from '#shared/documents/forms/fields.ts';
 import type { Field, FormState, Message, Problem } from '#shared/documents/forms/form-def.ts';
+import { type LatestMeasures, unitOf } from '#shared/records/measures.ts';
 import { useActs } from './acts.ts';
 import { Control } from './control.tsx';
 import classes from './form.module.css';
@@ -18,6 +21,7 @@ interface Props {
   tooLong: readonly string[];
   /** The fields that hold what was dictated, which the user should check. */
   filled?: readonly string[];
+  measures?: LatestMeasures;
   /** Inside a list, the path of the item: "medicaments.0.". */
   path?: string;
 }
@@ -25,17 +29,32 @@ interface Props {
 /** Draws a form's fields in a grid. */
 export function FieldList({ fields, ...props }: Props & { fields: readonly Field[] }) {
   const { t } = useTranslation();
-  const { state, problems, tooLong, filled, path = '' } = props;
+  const { state, problems, tooLong, filled, measures, path = '' } = props;
   const change = useCallbackRef(props.change);
   const say = ({ text, values = {} }: Message) => t(text.key, text.french, values);
   const shown = fields.filter(({ type, shownIf }) => type !== 'hidden' && (!shownIf || shownIf(state)));
+  const noteOf = (field: Field) => {
+    const note = field.note?.(state);
+    const latest = field.measure && measures?.[field.measure];
+    return latest
+      ? t('recordForms.latestMeasure', 'Dernière mesure : {{value}}, le {{day}}', {
+          value: `${measureText(measures, field.measure!)} ${unitOf(field.measure!)}`,
+          day: printedDay(latest.day),
+        })
+      : note && say(note);
+  };
+  /** The lines below a row. A field that shares its row would be parted from the next one by its own. */
+  function below(index: number, lineOf: (field: Field) => string | undefined): string | undefined {
+    if (shown[index]!.isHalf && shown[index + 1]) return undefined;
+    const first = shown.slice(0, index).findLastIndex(({ isHalf }) => !isHalf) + 1;
+    return [...new Set(shown.slice(first, index + 1).flatMap((field) => lineOf(field) ?? []))].join('\n');
+  }
   return (
     <div className={classes.grid}>
       {shown.map((field, index) => {
         const { name, sentAs = name, type } = field;
-        const note = field.note?.(state);
         const place = {
-          ...{ field, path, followsHalf: !!shown[index - 1]?.isHalf, note: note && say(note) },
+          ...{ field, path, followsHalf: !!shown[index - 1]?.isHalf, note: below(index, noteOf) },
           isFilled: filled?.includes(name),
         };
         if (field.item) {

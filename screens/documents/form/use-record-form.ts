@@ -52,7 +52,7 @@ const MOST_TRIES = 3;
  */
 export function useRecordForm(
   form: KindForm,
-  context: PageContext & Pick<FormContext, 'expiry'>,
+  context: PageContext & Pick<FormContext, 'expiry' | 'measures'>,
   props: RecordFormProps,
 ) {
   const { patientId, id, isUpdate = false, initialData, setDraft } = props;

@@ -1,14 +1,13 @@
-import { localDay, printedDay } from '#shared/dates.ts';
+import { printedDay } from '#shared/dates.ts';
 import type { PageContext } from '#shared/documents/pages/context.ts';
-import { joined } from '#shared/documents/people.ts';
 import { fillPrescriptionFreeText } from '#shared/prescriptions/free-text.ts';
 import { chronicLineTexts } from '#shared/records/chronic-lists.ts';
 import { parseConsultationData } from '#shared/records/consultations.ts';
 import { ALLERGIES_TYPE, CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
-import { parseMeasurements } from '#shared/records/measures.ts';
 import { fillTemplateFields } from '#shared/records/template-fields.ts';
 import { useColleagueGroups } from '../../record/store/colleagues.ts';
 import { useOwnHistory } from '../../record/store/history.ts';
+import { useLatestMeasures } from '../../record/store/latest-measures.ts';
 import { useRecordData, useRecordStore } from '../../record/store/record.ts';
 import { joinNotes } from './join-notes.ts';
 
@@ -31,7 +30,6 @@ export function useRecordTokens(patientId: number) {
     .map(({ created_at, data }) => ({ created_at, texts: parseConsultationData(data) }))
     .sort((one, other) => (other.created_at ?? '').localeCompare(one.created_at ?? ''));
   const current = visit.state.texts;
-  const measuresType = types.find(({ is_health_parameters }) => is_health_parameters)?.id ?? 0;
   const colleagues = {
     [noteTokens.currentProblems]: useColleagueGroups(patientId, noteTokens.currentProblems),
     [CHRONIC_TREATMENT_TYPE]: useColleagueGroups(patientId, CHRONIC_TREATMENT_TYPE),
@@ -45,19 +43,10 @@ export function useRecordTokens(patientId: number) {
     const theirs = colleagues[typeId].map(({ entries, lists }) => [...entries, ...notesIn(lists)]);
     return joinNotes([{ text: fixed.field(typeId).text }, ...ownLists], isLetter ? theirs : []);
   }
-  const visits: { created_at: string | null; texts: Readonly<Record<number, string>> }[] = [
-    { created_at: localDay(), texts: current },
-    ...past,
-  ];
-  // A dose may be based on it, so its day is stated too.
-  const latestWeight = visits
-    .map(({ created_at, texts }) => ({
-      day: created_at && `(${printedDay(created_at.slice(0, 10))})`,
-      kilos: parseMeasurements(texts[measuresType] ?? '').poi?.replace('.', ','),
-    }))
-    .find(({ kilos }) => kilos);
+  const weight = useLatestMeasures(patientId).poi;
   return {
-    latestWeight: latestWeight && joined(' ', `${latestWeight.kilos} kg`, latestWeight.day),
+    // A dose may be based on it, so it isn't rounded, and its day is stated too.
+    latestWeight: weight && `${String(weight.value).replace('.', ',')} kg (${printedDay(weight.day)})`,
     fill: (text: string, context: PageContext, isLetter: boolean) =>
       fillPrescriptionFreeText(fillTemplateFields(text, context.patient, { types, current, past }), context, {
         currentProblems: notesOf(noteTokens.currentProblems, isLetter),

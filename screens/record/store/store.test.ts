@@ -273,6 +273,19 @@ test('a visit that was begun on Monday, typed on Wednesday evening and left open
   expect([visit.begunEarlier, visit.usualMoment]).toEqual(['2026-03-09 10:00:00', '2026-03-11 18:30:00']);
 });
 
+test('measures are of the day on which somebody last changed them, here or elsewhere', () => {
+  vi.setSystemTime(new Date('2026-03-14T09:00:00'));
+  const { visit } = backEnd();
+  expect(visit.measuredAt(4)).toBeNull();
+  visit.receive({ 1: 'toux', 4: '{"poi":"84"}' }, { 1: '2025-03-09 10:00:00', 4: '2025-03-09 10:00:00' });
+  visit.setTexts({ 1: 'toux sèche' });
+  expect(visit.measuredAt(4)).toBe('2025-03-09 10:00:00');
+  visit.setTexts({ 4: '{"poi":"57"}' });
+  expect(visit.measuredAt(4)).toBe('2026-03-14 09:00:00');
+  visit.receive({ 4: '{"poi":"57"}' }, { 4: '2026-03-14 09:10:00' });
+  expect(visit.measuredAt(4)).toBe('2026-03-14 09:10:00');
+});
+
 test('overlapping saves of a field do not conflict with each other', async () => {
   const { server, fixed } = backEnd();
   fixed.receive({ 3: 'A' }, {});

@@ -28,6 +28,8 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
   /** When something was last typed, in local time. */
   #typedAt = '';
   #begun: BegunTimes = {};
+  /** When each text was last changed in this window, in local time. */
+  #changed: BegunTimes = {};
   #saving: Promise<boolean> | null = null;
   /** The texts as they stood when the user asked to save them. What is typed from then on is another visit. */
   #asked: Texts = {};
@@ -69,6 +71,11 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
       .flatMap((typeId) => (texts[typeId]?.trim() && this.#begun[typeId]) || [])
       .sort();
     return first && first.slice(0, 10) < localDay() ? first : null;
+  }
+
+  /** When the measures were last changed, in local time, whoever did it. Null if nobody knows it. */
+  measuredAt(typeId: number): string | null {
+    return [this.#begun[typeId] ?? '', this.#changed[typeId] ?? ''].sort()[1] || null;
   }
 
   /** The moment that the visit gets if nobody chooses: its own, or that of the last typing on a later day. Today's is now. */
@@ -119,6 +126,7 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
     this.#typedAt = localMoment();
     for (const typeId of typeIdsOf(changes)) {
       this.#typed.add(typeId);
+      this.#changed = { ...this.#changed, [typeId]: this.#typedAt };
       if (!this.state.texts[typeId]?.trim()) this.#begin(typeId);
     }
     this.update({ texts: { ...this.state.texts, ...changes } });

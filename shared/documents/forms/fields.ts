@@ -1,4 +1,5 @@
 import { type DayMeaning, localDay } from '../../dates.ts';
+import type { LatestMeasures } from '../../records/measures.ts';
 import { type Text, text } from '../../screen-text.ts';
 import { dayOf } from '../pages/values.ts';
 import type { PrintedPatient } from '../people.ts';
@@ -53,6 +54,18 @@ export const expiry = day('dateExpiration', text('editPrescription.expirationDat
   means: 'next',
   after: 'createdAt',
   isEnd: true,
+});
+
+const decimals = { tai: 0, poi: 1 };
+
+/** A measure as a form prints it: "172", "68,5". */
+export const measureText = (measures: LatestMeasures = {}, measure: keyof LatestMeasures): string =>
+  String(Number(measures[measure]?.value.toFixed(decimals[measure])) || '').replace('.', ',');
+
+/** Proposes the latest value of a measure. */
+export const measured = (measure: keyof LatestMeasures): Pick<Field, 'measure' | 'proposed'> => ({
+  measure,
+  proposed: ({ measures }) => measureText(measures, measure),
 });
 
 export const from = text('recordForms.from', 'Du');

@@ -126,6 +126,8 @@ export interface Field {
   initial?: string | boolean | ((context: FormContext) => string);
   /** Like `initial`, but a stored document that lacks the value stays without. */
   proposed?(context: FormContext): string | boolean;
+  /** The measure that it holds, whose latest value stands below it. */
+  measure?: keyof LatestMeasures;
   /** A copy starts from the initial or proposed value. */
   isFresh?: boolean;
   /** The body's field, where it has another name. */

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { latestMeasuresOf } from '../../records/measures.ts';
 import { activeState, emptyState } from '../forms/field-values.ts';
 import type { FormState } from '../forms/form-def.ts';
 import { readState, writeBody } from '../forms/form-state.ts';
@@ -10,7 +9,7 @@ import { rowOf } from '../pages/row-of.ts';
 import type { DocumentKind } from './kinds.ts';
 import { parseSamplingTime } from './sample-fields.ts';
 
-const measures = latestMeasuresOf([{ poi: '68.46' }, { tai: '1,72', poi: '70' }]);
+const measures = { tai: { value: 172, day: '2025-01-07' }, poi: { value: 68.46, day: '2026-02-28' } };
 const context = { now: new Date(2026, 2, 4), patient, doctor, measures };
 
 async function open(kind: DocumentKind, changes: FormState = {}, type?: string) {

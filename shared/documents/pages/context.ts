@@ -1,4 +1,3 @@
-import type { LatestMeasures } from '../../records/measures.ts';
 import type { Text } from '../../screen-text.ts';
 import type { Html } from '../html.ts';
 import type { PrintedDoctor, PrintedPatient } from '../people.ts';
@@ -17,8 +16,6 @@ export interface PageContext extends PrintChoices {
   signature?: Signature | null;
   /** Of a document that another database wrote: the id that it has there, whose number its papers bear. */
   originalId?: number;
-  /** For the forms that propose them. */
-  measures?: LatestMeasures;
   /** For a numbered kind, set by `renderRecord`: its prefix and the row's id. Empty in a preview without id. */
   number?: string;
 }

@@ -1,6 +1,6 @@
 import type { Text } from '../../../screen-text.ts';
 import { text, verbatim } from '../../../screen-text.ts';
-import { area, choice, flag, height, icd10, line, weight } from '../../forms/fields.ts';
+import { area, choice, flag, height, icd10, line, measured, weight } from '../../forms/fields.ts';
 import type { Field, FormDef } from '../../forms/form-def.ts';
 import { clearable, requestDate, requestNoMatricule, when } from '../../forms/request-fields.ts';
 
@@ -28,10 +28,10 @@ export const applicationFields = when(
 export const reportFields: readonly Field[] = [
   line('taille', height, {
     isHalf: true,
-    proposed: ({ measures }) => measures?.height ?? '',
+    ...measured('tai'),
     meaning: 'Height, cm',
   }),
-  line('poids', weight, { proposed: ({ measures }) => measures?.weight ?? '', meaning: 'Weight, kg' }),
+  line('poids', weight, { ...measured('poi'), meaning: 'Weight, kg' }),
   choice('situation', text('demandeAssuranceDependanceModal.situation', 'Le patient est actuellement'), {
     initial: 'domicile',
     meaning: 'The patient is now',

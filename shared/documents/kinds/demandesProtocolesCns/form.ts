@@ -1,6 +1,6 @@
 import { isObject } from '../../../json.ts';
 import { text, verbatim } from '../../../screen-text.ts';
-import { area, choice, details, flag, line } from '../../forms/fields.ts';
+import { area, choice, details, flag, line, measured } from '../../forms/fields.ts';
 import type { Field, FormDef, FormState } from '../../forms/form-def.ts';
 import { requestDate, requestNoMatricule, unanswered, when, yesNo } from '../../forms/request-fields.ts';
 import { cnsProtocolCatalogue, type ProtocolField } from './catalogue.ts';
@@ -27,10 +27,7 @@ const demandeField = choice('demande', demandeLabel, {
   ],
 });
 
-const measured: Record<string, Field['proposed']> = {
-  taille: ({ measures }) => measures?.height ?? '',
-  poids: ({ measures }) => measures?.weight ?? '',
-};
+const measures: Record<string, Partial<Field>> = { taille: measured('tai'), poids: measured('poi') };
 
 function fieldsOf(field: ProtocolField, previous?: ProtocolField): Field[] {
   if (field.type === 'section') return [];
@@ -55,7 +52,7 @@ function fieldsOf(field: ProtocolField, previous?: ProtocolField): Field[] {
       const lines = field.lignes.length;
       return lines > 1
         ? [area(key, label, { ...common, rows: [lines, lines + 2] })]
-        : [line(key, label, { ...common, proposed: measured[key] })];
+        : [line(key, label, { ...common, ...measures[key] })];
     }
     case 'check': {
       if (!field.precision) return [flag(key, label, common)];
