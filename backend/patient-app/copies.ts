@@ -64,8 +64,10 @@ async function bringIntoLine(entry: Entry, here: DoctorData): Promise<void> {
   // That may have taken long enough for the row to go to another patient.
   if (stale.length) return bringIntoLine({ ...entry, mayAdd: true }, here);
   if (!original || !account || current?.copy_id) return;
-  const isWanted = entry.mayAdd && !isRemoved && isMobileDocumentCategoryShared(db, original.category);
-  if (current || isWanted)
+  // The doctor may have switched the category off since an attempt that failed.
+  const isShared = isMobileDocumentCategoryShared(db, original.category);
+  if (current && !isShared) return withdraw(here, entry, current);
+  if (current || (isShared && entry.mayAdd && !isRemoved))
     await send(here, entry, original, current ?? insertCopy(here, entry, account, original.version));
 }
 

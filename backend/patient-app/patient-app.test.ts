@@ -147,6 +147,24 @@ test('an old document isn’t sent because its title changes, and none is forgot
   await until(() => expect(backend.documents).toEqual([]));
 });
 
+test('a prescription whose first attempt failed isn’t sent any more once its category is off; what a patient has stays', async () => {
+  const { ask, prescribe, sent, markOf, standIn, ...here } = await practiceWithApp();
+  await prescribe('Premier');
+  await until(() => expect(sent()).toHaveLength(1));
+  const waiting = () => here.db.value`SELECT count(*) FROM outbox WHERE attempts > 0`;
+  const failed: number[] = [];
+  // The second one reaches the service, but its answer is lost.
+  for (const fault of ['refuse', 'cut'] as const) {
+    standIn.next(fault);
+    failed.push((await prescribe(fault)).id);
+    await until(() => expect(waiting()).toBe(failed.length));
+  }
+  await ask('set-patient-mobile-documents', { value: { texts: false } });
+  retryOutbox(here);
+  await until(() => expect(here.db.value`SELECT count(*) FROM outbox`).toBe(0));
+  expect([sent(), failed.map(markOf)]).toEqual([[[501, 'Premier']], [null, null]]);
+});
+
 test('a final lab result replaces the partial one in the app, and an imported one isn’t sent', async () => {
   const { anna, backend, ...here } = await practiceWithApp();
   async function deliver(result: Partial<SentResult>, silent = false, other?: SentResult) {
