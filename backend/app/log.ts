@@ -8,7 +8,7 @@ import { getMachineHash, userDataFile } from '../core/data/installation.ts';
 
 const currentLog = () => userDataFile('logs', 'current.log');
 
-/** Copies the console output to a log file. */
+/** Copies the console output to a log file, which goes to support. `console.info` is left out: it may name patients. */
 export function startLog(): void {
   mkdirSync(dirname(currentLog()), { recursive: true });
   archiveCurrentLog().catch((error) => console.error('[log] not archived:', error));

@@ -6,9 +6,12 @@ import { userDataFile } from '../../core/data/installation.ts';
 const KEPT_DAYS = 30;
 const LARGEST_BYTES = 5 * 1024 ** 2;
 
-/** Writes each decision about an image to the day's log, so that a missing one can be explained later. */
+/**
+ * Writes each decision about an image to the day's log, so that a missing one can be explained later. It names patients,
+ * so it goes to the console as "info", which the general log leaves out.
+ */
 export function logImaging(text: string): void {
-  console.log('[external-scan]', text);
+  console.info('[external-scan]', text);
   const today = localDay();
   const folder = userDataFile('external-scan-log');
   const path = join(folder, `${today}.log`);
