@@ -180,7 +180,7 @@ function FillSection({ settings, keys, set }: Part) {
         label={t('aiDictation.settings.recordAccess', 'Le modèle peut lire le dossier')}
         description={t(
           'aiDictation.settings.recordSends',
-          'Il y lit, s’il en a besoin, les visites, résultats et ordonnances des patients présents, sans leur nom, leur date de naissance ni leur matricule.',
+          'Il y lit, s’il en a besoin, les visites, résultats et ordonnances des patients présents. Leur identité n’est pas ajoutée, mais les textes et les noms des fichiers peuvent la contenir.',
         )}
         checked={settings.recordAccess}
         onChange={({ currentTarget }) => set({ key: 'recordAccess', value: currentTarget.checked })}
