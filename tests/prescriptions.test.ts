@@ -135,7 +135,11 @@ test('a prescription is renewed with one tick, and a medicine proposes its usual
   await page.click(newLine, { count: 3 });
   await choose('amoxi 500', 'Amoxicilline');
   await inDose('');
-  // F8 leads to the next medicine, although this one was left without Enter.
+  // F8 leads to the dose that is missing, and then to the next medicine, although this one was left without Enter.
+  await page.focus('[data-first-field] textarea');
+  await press('F8');
+  await page.waitForSelector('[aria-label=Posologie]:focus');
+  await page.keyboard.type('3 par jour');
   await page.focus('[data-first-field] textarea');
   await press('F8');
   await composerHolds(1);

@@ -18,7 +18,7 @@ const DASHBOARD = '/invoices/dashboard';
 const blockOf = (name: string) => `[data-demo=${name}]:not(:empty)`;
 const columnOf = (name: string) => `[data-layout-column]:has(${blockOf(name)})`;
 const composer = blockOf('historyComposer');
-const medicine = `${composer} [data-current] [data-composer-focus]`;
+const medicine = `${composer} [data-current] [data-autofocus]`;
 const instructions = `${composer} [data-current] [data-demo=instructions]`;
 const chosenOption = (option: string) => [`${option}[data-combobox-selected]`, option];
 const topAct = ['[data-demo="act C1"]', '[data-demo^="act "]'];

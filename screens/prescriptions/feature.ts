@@ -27,7 +27,7 @@ import {
 import { demoSteps, readsAhead } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
-import { isTypedChosen, withTypedAdded } from './composer/selection.ts';
+import { isTypedComplete, withTypedAdded } from './composer/selection.ts';
 import { composerTabs, documentExpirationTypes } from './extension-points.ts';
 import { MEDICATIONS, TEXTS } from './history/categories.ts';
 
@@ -118,7 +118,7 @@ export const prescriptions = defineFeature({
       ...printing,
       key: 'medications',
       isFilled: ({ blocks }) => blocks.some(({ line1 }) => line1?.trim()),
-      finish: ({ blocks }) => (blocks.some(isTypedChosen) ? { blocks: withTypedAdded(blocks) } : {}),
+      finish: ({ blocks }) => (blocks.some(isTypedComplete) ? { blocks: withTypedAdded(blocks) } : {}),
       editor: { load: async () => (await import('./composer/editors.tsx')).MedicationComposer },
     }),
     historyActions.add({ key: 'text', label: text('composer.text', 'Texte'), icon: IconAlignLeft }),

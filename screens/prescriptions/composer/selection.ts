@@ -6,9 +6,16 @@ import type { ComposerState, EditedBlock } from './store.ts';
 /** A line of the history, a template or a chronic list. It is ticked while the composer holds it. */
 export type Pickable = { block: MedicationBlock } | { textLine: TextLine } | { analysis: AnalysisBlock };
 
-/** Whether this is the line being typed, and its medicine is chosen. Its name may have been corrected since. */
-export const isTypedChosen = ({ tmp, isNamed, line1, line2, medicationId }: EditedBlock): boolean =>
-  !!tmp && !!line1?.trim() && !!(isNamed || medicationId || line2?.trim());
+/** Whether this is the line being typed, and complete. Its name may have been corrected since. */
+export const isTypedComplete = (line: EditedBlock): boolean =>
+  !!line.tmp &&
+  !!line.line1?.trim() &&
+  !!(line.isNamed || line.medicationId || line.line2?.trim()) &&
+  !lacksInstructions(line);
+
+/** A product of the list needs them. A name that was typed by hand is often a bandage or a diet. */
+export const lacksInstructions = ({ esanteId, cnsId, line2 }: MedicationBlock): boolean =>
+  !!(esanteId || cnsId) && !line2?.trim();
 
 /** The line being typed becomes one like the others. */
 export const withTypedAdded = (blocks: ComposerState['blocks']): ComposerState['blocks'] =>

@@ -7,6 +7,7 @@ import type { Found } from '#shared/fuzzy-search.ts';
 import type { MedicationBlock } from '#shared/records/chronic-lists.ts';
 import type { DrugEntry } from '#shared/reference/entries.ts';
 import { VidalMonographModal } from '../check/monograph-dialog.tsx';
+import { lacksInstructions } from '../composer/selection.ts';
 import type { EditedBlock } from '../composer/store.ts';
 import classes from './lines.module.css';
 import { PinnedInstructionButton } from './pin-button.tsx';
@@ -127,6 +128,8 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
   }
 
   const isEmpty = !name && !block.line2;
+  /** F8 leads there. */
+  const next = onRemove ? undefined : lacksInstructions(block) ? 'instructions' : 'name';
   const nameLabel = t('chronicTreatmentList.medicationName', 'Médicament');
   const addLabel = t('newDrugCombobox.placeholder', 'Ajouter un médicament');
   const instructionsLabel = t('chronicTreatmentList.instructions', 'Posologie');
@@ -155,7 +158,7 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
               className={classes.name}
               aria-label={onRemove ? nameLabel : addLabel}
               placeholder={onRemove ? nameLabel : addLabel}
-              data-composer-focus={onRemove ? undefined : ''}
+              data-composer-focus={next === 'name' ? '' : undefined}
               data-autofocus={onRemove ? undefined : ''}
               value={name}
               onChange={({ currentTarget }) => {
@@ -173,6 +176,7 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
           {(onRemove || !isEmpty) && (
             <textarea
               ref={instructions}
+              data-composer-focus={next === 'instructions' ? '' : undefined}
               data-spellcheck-field
               rows={1}
               className={classes.instructions}

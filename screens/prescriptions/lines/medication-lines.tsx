@@ -4,7 +4,7 @@ import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { useRequest } from '../../data/operations.ts';
 import { ReadFailure } from '../../record/page/read-failure.tsx';
-import { isTypedChosen, withTypedAdded } from '../composer/selection.ts';
+import { isTypedComplete, withTypedAdded } from '../composer/selection.ts';
 import type { EditedBlock } from '../composer/store.ts';
 import { type KeyedLines, keyed } from './line-keys.ts';
 import classes from './lines.module.css';
@@ -72,11 +72,11 @@ export function MedicationLines({ blocks, onChange }: LinesProps) {
       propose(line.medicationId, place).catch(console.error);
   }
 
-  /** Finishes the line being typed if its medicine is chosen, as F8 does, and goes to the next one. */
+  /** Finishes the line being typed if it is complete, as F8 does, and goes to the next one, or to what this one lacks. */
   function goOn() {
     const { blocks, onChange } = latest.current;
-    if (blocks.some(isTypedChosen)) flushSync(() => onChange(withTypedAdded(blocks)));
-    typedField('name')?.focus();
+    if (blocks.some(isTypedComplete)) flushSync(() => onChange(withTypedAdded(blocks)));
+    box.current?.querySelector<HTMLElement>('[data-composer-focus]')?.focus();
   }
 
   function addTyped() {
