@@ -66,12 +66,12 @@ Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/office
 </Relationships></pkg:xmlData></pkg:part><pkg:part pkg:name="/word/document.xml"><pkg:xmlData>
 <document xmlns="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><body>
 <p><r><t>Concerne : </t></r><fldSimple instr="MERGEFIELD Nom"><r><t>Mme Weber</t></r></fldSimple></p>
-<tbl><tr><sdt><sdtContent><tc><p><r><t>Morphine</t></r></p></tc></sdtContent></sdt>
-<tc><p><r><t>1</t><noBreakHyphen/><t>2</t><br type="page"/><t>5 jours</t></r></p></tc></tr></tbl>
+<tbl><tr><sdt><sdtContent><tc><tcPr><shd fill="000000"/></tcPr><p><r><t>Morphine</t></r></p></tc></sdtContent></sdt>
+<tc><tcPr><shd fill="000000"/></tcPr><p><r><rPr><highlight val="yellow"/></rPr><t>1</t><noBreakHyphen/><t>2</t><br type="page"/><t>5 jours</t></r></p></tc></tr></tbl>
 <p><hyperlink><ins><r><rPr><dstrike/><u val="single"/></rPr><t>Aspirine</t></r></ins></hyperlink><r><pict><group><shape><textbox>
 <txbxContent><p><r><t>Allergie</t></r></p></txbxContent></textbox></shape></group></pict></r></p>
 <p><r><pict><shape style="position:absolute;width:90pt;height:30pt"><textbox><txbxContent><p><r><t>Pénicilline</t></r></p>
-</txbxContent></textbox></shape></pict></r><r><t>À jeun</t></r></p></body></document></pkg:xmlData></pkg:part></pkg:package>`;
+</txbxContent></textbox></shape></pict></r><r><rPr><color val="FF0000"/><shd fill="000000"/></rPr><t>À jeun</t></r></p></body></document></pkg:xmlData></pkg:part></pkg:package>`;
 
 test('a dropped letter is shown, printed whole, described and deleted', async () => {
   await page.keyboard.type('thill');

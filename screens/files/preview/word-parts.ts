@@ -5,6 +5,7 @@ import {
   symbolText,
   writeWordCharacters,
 } from '#shared/files/word-characters.ts';
+import { AUTOMATIC_COLOR } from './word-colors.ts';
 
 interface DrawableDocx {
   docx: Uint8Array;
@@ -57,6 +58,10 @@ function makeDrawable(part: Document): void {
     for (const raised of note.parentElement!.querySelectorAll('vertAlign')) raised.remove();
   for (const properties of find(part, 'rPr')) keepStrike(properties);
   for (const fonts of find(part, 'rFonts')) dropSymbolFont(fonts);
+  // The renderer takes it for black.
+  for (const color of find(part, 'color'))
+    for (const attribute of color.attributes)
+      if (attribute.value === 'auto') attribute.value = AUTOMATIC_COLOR;
 }
 
 /** What a field, a form, a tracked insertion and the like are put around. */

@@ -11,6 +11,7 @@ import { flatWordXmlToDocx } from './flat-word.ts';
 import classes from './preview.module.css';
 import { PreviewButton, ViewerActions } from './preview-frame.tsx';
 import type { ViewerProps } from './viewer.ts';
+import { AUTOMATIC_COLOR, contrastText } from './word-colors.ts';
 import { toDrawableDocx } from './word-parts.ts';
 import { uncoverText } from './word-text-boxes.ts';
 
@@ -19,8 +20,8 @@ const MARGIN = 16;
 const skeleton = `<!doctype html><meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:; font-src data:; style-src 'unsafe-inline'">
 <style>
-body { margin: 0 }
-#document > section { margin: ${MARGIN}px auto; background: #fff; box-shadow: 0 1px 3px #0003 }
+body { margin: 0; print-color-adjust: exact }
+#document > section { color: #${AUTOMATIC_COLOR}; margin: ${MARGIN}px auto; background: #fff; box-shadow: 0 1px 3px #0003 }
 svg, foreignObject { overflow: visible }
 .text-page { box-sizing: border-box; width: 210mm; min-height: 297mm; padding: 20mm; font: 11pt/1.4 Arial, sans-serif; white-space: pre-wrap }
 @media print { @page { margin: 0 } #document { zoom: 1 !important } #document > section { margin: 0; box-shadow: none } }
@@ -97,6 +98,7 @@ async function draw(blob: Blob, pages: HTMLElement, styles: HTMLElement): Promis
   const original = signature === ZIP_SIGNATURE ? blob : flatWordXmlToDocx(await blob.text());
   const { docx, texts, hasMore } = await toDrawableDocx(original);
   await renderAsync(docx, pages, styles, { inWrapper: false, useBase64URL: true, renderAltChunks: false });
+  contrastText(pages);
   uncoverText(pages);
   return !hasMore && areDrawn(texts, pages);
 }
