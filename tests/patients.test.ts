@@ -18,6 +18,16 @@ const jean = {
 };
 const ana = { ...jean, title: 'Madame', surname: 'Reuter', name: 'Ana', phone: '' };
 
+/** Eva's mother lives elsewhere. Her husband's card is an old one, with the number behind the street. */
+const family = [
+  { name: 'Eva', birthDate: '1971-01-01', address: 'rue Haute', houseNumber: '4', city: 'Diekirch' },
+  { name: 'Lea', birthDate: '1941-01-01', address: 'rue du Pont', houseNumber: '7', city: 'Ettelbruck' },
+  { name: 'Tom', birthDate: '1970-01-01', address: 'rue Haute, 4', city: 'Diekirch' },
+].map((card) => {
+  const matricule = `${card.birthDate.replaceAll('-', '')}00000`;
+  return { ...jean, surname: 'Berg', phone: '', matricule, noMatricule: true, ...card };
+});
+
 /** A record page that shows the card's contact lines and relatives. */
 const block = { component: 'patientInfo', height: 100, fields: ['email', 'additionalPhone'] };
 const layout = { columns: [{ width: 100, items: [block] }] };
@@ -31,12 +41,16 @@ beforeAll(async () => {
         // Written twice by an import.
         { ...ana, matricule: '1990010112385' },
         { ...ana, matricule: '1990010100000', noMatricule: true, birthDate: '1990-01-01' },
+        ...family,
       ],
       [addDoctor(data, '90000002', 'Dr Marc Thill')]: [jean],
     };
     for (const [code, written] of Object.entries(cards)) {
       const db = ensureDoctorDatabase(code, join(data, 'multi-corvan-tide', code), testMigrationContext);
       for (const card of written) writeCard(db, null, card);
+      db.run`INSERT INTO patient_relations (patient_id, related_patient_id, relation_type)
+        SELECT eva.id, relative.id, 'other' FROM patients AS eva, patients AS relative
+        WHERE eva.name = 'Eva' AND relative.name IN ('Lea', 'Tom')`;
       db.run`UPDATE settings SET value = ${JSON.stringify(layout)} WHERE key = 'patientLayoutConfig'`;
     }
     closeAllDatabases();
@@ -427,4 +441,37 @@ test('pinned patients who can’t be read are no empty list', async () => {
   await page.locator('[role=alert] button ::-p-text(Réessayer)').click();
   await page.waitForSelector('[role=alert]', { hidden: true });
   await page.waitForSelector('input[placeholder^="Nom, matricule"]:focus');
+});
+
+test('only the relatives whom somebody ticks move with a patient', async () => {
+  const page = await application.openPage('/misc');
+  const { press, type, at, search, sees } = byKeyboard(page);
+  const move = async (digit: string, mover?: string) => {
+    await at('Modifier la fiche');
+    await press('Enter');
+    await at('Numéro', 'textbox');
+    await press('End');
+    await type(digit);
+    await page.waitForSelector('[role=dialog] label ::-p-text(Berg Lea)');
+    const offered = await page.$$eval('[role=dialog] [role=group] input[type=checkbox]', (boxes) =>
+      boxes.map((box) => `${box.labels![0]!.textContent} ${box.checked}`),
+    );
+    expect(offered).toEqual([
+      expect.stringMatching(/^Berg Tom .*rue Haute.* Diekirch false$/),
+      'Berg Lea 7, rue du Pont, Ettelbruck false',
+    ]);
+    if (mover) await page.locator(`[role=dialog] label ::-p-text(${mover})`).click();
+    await page.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
+    await page.waitForSelector('[role=dialog]', { hidden: true });
+    return inDatabase(application.data, '90000001', (db) =>
+      db.all<{ home: string }>`SELECT concat_ws(' ', name, address, house_number) AS home FROM patients
+        WHERE surname = 'Berg' ORDER BY name`.map(({ home }) => home.trim()),
+    );
+  };
+  await search('berg eva');
+  await sees('01/01/1971');
+  await press('Enter');
+  await sees('Monsieur Berg Eva');
+  expect(await move('1', 'Berg Tom')).toEqual(['Eva rue Haute 41', 'Lea rue du Pont 7', 'Tom rue Haute 41']);
+  expect(await move('2')).toEqual(['Eva rue Haute 412', 'Lea rue du Pont 7', 'Tom rue Haute 41']);
 });

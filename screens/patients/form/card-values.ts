@@ -41,6 +41,16 @@ export const addressOf = ({ address, houseNumber, postalCode, city, country }: A
   country,
 });
 
+/** The address of a card from a list, as the form has it. */
+export const addressOfCard = (
+  card: Record<'address' | 'house_number' | 'postalCode' | 'city' | 'country', string | null>,
+): Address => ({
+  ...streetAndNumber(card.address ?? '', card.house_number ?? ''),
+  postalCode: card.postalCode ?? '',
+  city: card.city ?? '',
+  country: card.country ?? '',
+});
+
 export const isSameAddress = (one: Address, other: Address): boolean =>
   addressKeys.every((key) => one[key].trim() === other[key].trim());
 

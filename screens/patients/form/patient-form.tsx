@@ -1,4 +1,4 @@
-import { Alert, Button, Checkbox, Group } from '@mantine/core';
+import { Alert, Button, Group } from '@mantine/core';
 import { useDisclosure } from '@mantine/hooks';
 import { type MouseEvent, type ReactNode, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
@@ -22,6 +22,7 @@ import {
   valuesOf,
 } from './card-values.ts';
 import { useMarkAsEdited } from './edited-cards.ts';
+import { MovingRelatives } from './moving-relatives.tsx';
 import { NewRelative } from './new-relative.tsx';
 import { NumberInUse } from './number-in-use.tsx';
 import { PayersField } from './payers-field.tsx';
@@ -147,7 +148,7 @@ function CardForm({
   const request = useRequest();
   const [isSaving, setSaving] = useState(false);
   const [inUse, setInUse] = useState<Holders | null>(null);
-  const [movesFamily, setMovesFamily] = useState(false);
+  const [chosenMovers, setMovers] = useState<number[]>([]);
   const [isChecked, setChecked] = useState(false);
   const [newRelative, setNewRelative] = useState<Partial<CardValues> | null>(null);
   // The card as it was when editing began. Others may change it meanwhile.
@@ -164,7 +165,7 @@ function CardForm({
     setChecked(true);
     if (isSaving || values.relatives.some(({ relationType }) => !relationType)) return false;
     setSaving(true);
-    const movers = hasMoved && movesFamily ? family : [];
+    const movers = hasMoved ? chosenMovers.filter((id) => family.includes(id)) : [];
     const saved = await saveCard({ stored, start, values, movers, isNamesake }, isSamePerson).catch(
       notifyError,
     );
@@ -210,14 +211,7 @@ function CardForm({
             patientId &&
             hasMoved &&
             family.length > 0 && (
-              <Checkbox
-                label={t(
-                  'addOrUpdatePatient.moveFamily',
-                  'Donner aussi cette adresse aux proches qui ont une fiche',
-                )}
-                checked={movesFamily}
-                onChange={(event) => setMovesFamily(event.currentTarget.checked)}
-              />
+              <MovingRelatives relatives={family} before={start} value={chosenMovers} onChange={setMovers} />
             )
           }
         />
