@@ -9,11 +9,13 @@ import type { Desktop } from '#desktop/desktop.ts';
 import { openSecureStorage } from '#desktop/native/secure.ts';
 import { remoteBackup, type StoredPayloads } from '#stand-ins/remote-backup.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
-import { askAs, testPractice } from '../app/testing.ts';
+import { addDoctor, askAs, testPractice } from '../app/testing.ts';
 import { getDbPath, setDoctorName, setIsClient } from '../core/data/installation.ts';
 import { setDesktop } from '../core/processes/desktop.ts';
 import { programFile } from '../core/processes/worker.ts';
 import { closeAllDatabases, databaseOf } from '../db/doctor-databases.ts';
+import { writeSetting } from '../db/settings.ts';
+import { UNKNOWN_SINCE } from '../db/take-over.ts';
 import { readDocument, storeDocument } from '../files/files.ts';
 import { folderSpace } from './destinations/folder.ts';
 import { deriveBackupKeys } from './keys.ts';
@@ -364,6 +366,14 @@ test('a backup under the password restores on another computer, which asks again
     expect(await ask(kept)).toBe(seed);
     await expect(ask(lost)).rejects.toThrow('sealed_elsewhere');
   }
+});
+
+test('an older copy misses what colleagues had noted where none of them is', async () => {
+  const { db, doctor, ask } = testPractice();
+  writeSetting(db, doctor, UNKNOWN_SINCE, '2026-01-01 08:00:00');
+  expect(await ask('get-older-copy')).toMatchObject({ isAlone: true });
+  addDoctor();
+  expect(await ask('get-older-copy')).toMatchObject({ isAlone: false });
 });
 
 test('a restore needs the right while the users can be read, and nobody once they are damaged', async () => {

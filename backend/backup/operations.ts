@@ -4,7 +4,8 @@ import { isDpaAccepted } from '../agreements/agreements.ts';
 import { upcomingInvoiceNumber } from '../billing/billing.ts';
 import { flag, oneOf, shortText } from '../core/calls/fields.ts';
 import { requirePermission } from '../core/calls/permission.ts';
-import { getBackupsPath } from '../core/data/installation.ts';
+import { practiceOf } from '../core/data/demo-practice.ts';
+import { getBackupsPath, heldDoctors } from '../core/data/installation.ts';
 import { type Call, type HttpRoute, type Operation, operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
@@ -83,7 +84,7 @@ export const backupOperations = {
   /** What to check where an older copy has taken the database's place, and nobody knows what was written since. */
   'get-older-copy': operation('GET settings/database/older-copy', {
     needs: 'admin',
-    reads: ['settings', 'users', 'invoices'],
+    reads: ['settings', 'users', 'invoices', 'doctors'],
     run(_, { db }) {
       const since = readSetting(db, UNKNOWN_SINCE);
       return (
@@ -92,6 +93,8 @@ export const backupOperations = {
           since: since || null,
           nextInvoice: upcomingInvoiceNumber(db),
           people: listUsers(db).map(({ name }) => name),
+          /** Whoever first noted a shared patient's allergies has them in his own database. */
+          isAlone: practiceOf(heldDoctors()).length < 2,
         }
       );
     },

@@ -23,6 +23,14 @@ export function OlderCopyAlert() {
             })
           : t('olderCopy.unknown', 'Ce qui a été écrit depuis cette copie manque.')}
       </Text>
+      {copy.isAlone && (
+        <Text>
+          {t(
+            'olderCopy.shared',
+            'Si vous partagiez des patients avec des confrères, ce qu’ils avaient noté manque ici, allergies comprises, même si vous l’aviez complété. Ils peuvent vous le donner avec « Export / Import ».',
+          )}
+        </Text>
+      )}
       <Text>
         {t(
           'olderCopy.number',

@@ -135,6 +135,37 @@ export const programSections: readonly HelpSection[] = [
         ],
       },
       {
+        slug: 'leave',
+        title: text('help.docs.settings.leave', 'Quitter le cabinet avec vos dossiers'),
+        words: text(
+          'help.docs.settings.leave.words',
+          'partir, départ, déménager, nouveau cabinet, s’installer, emporter, exporter, importer, confrère, successeur',
+        ),
+        lead: text(
+          'help.docs.settings.leave.lead',
+          'Faites un export avant de partir. Une sauvegarde ne suffit pas : ce que vos confrères ont noté sur vos patients communs, allergies comprises, n’y est pas.',
+        ),
+        steps: [
+          {
+            page: '/misc/data-exchange',
+            actions: [{ wait: 'main button::-p-text({dataExchange.exportButton})' }],
+            arrows: [
+              {
+                to: 'main button::-p-text({dataExchange.exportButton})',
+                label: text(
+                  'help.docs.settings.leave.1',
+                  'Ce fichier emporte aussi les allergies notées par vos confrères.',
+                ),
+              },
+              {
+                to: 'main [role=radiogroup] ::-p-text({dataExchange.import})',
+                label: text('help.docs.settings.leave.2', 'Dans votre nouveau cabinet, importez-le ici.'),
+              },
+            ],
+          },
+        ],
+      },
+      {
         slug: 'lost-server',
         title: text('help.docs.settings.lost-server', 'Quand le serveur ne répond plus'),
         words: text('help.docs.settings.lost-server.words', 'panne, connexion, réseau, internet, bloqué'),
