@@ -133,7 +133,10 @@ test('a prescription is renewed with one tick, and a medicine proposes its usual
   await choose('amlo', 'Amlodipine');
   await inDose('1 le matin');
   await page.click(newLine, { count: 3 });
-  await choose('amoxi 500', 'Amoxicilline');
+  await page.keyboard.type('amoxi 500');
+  await page.focus('[data-first-field] textarea');
+  await press('F8');
+  await choose('', 'Amoxicilline');
   await inDose('');
   // F8 leads to the dose that is missing, and then to the next medicine, although this one was left without Enter.
   await page.focus('[data-first-field] textarea');

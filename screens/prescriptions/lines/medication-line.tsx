@@ -165,6 +165,8 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
                 setSearching(true);
                 rename({ line1: currentTarget.value.replace(/\s*\n\s*/g, ' '), medicationId: null });
               }}
+              // Enter takes the same product as before somebody left the half-typed name.
+              onFocus={() => setSearching(!onRemove && !block.isNamed && !isProduct)}
               onKeyDown={onNameKey}
               onBlur={() => {
                 setSearching(false);
