@@ -58,8 +58,8 @@ async function print(): Promise<string> {
 test('a bank statement and a CNS statement are settled, and dashboard and report show the same money', async () => {
   const file = join(application.data, 'extrait.csv');
   const transfer = 'Virement de MULLER Élise Communication : 1;50,00';
-  const part = 'Virement de THILL Jos Communication : Facture 2;10,00';
-  const credits = [transfer, transfer, part, 'Merci;30,00'].map(
+  const both = 'Virement de THILL Jos Communication : Facture 2;45,00';
+  const credits = [transfer, transfer, both, 'Merci;30,00'].map(
     (rest) => `${printedDay(localDay())};;;${rest}`,
   );
   writeFileSync(file, ['Date;Value date;Type;Description;Amount', ...credits].join('\n'));
@@ -71,12 +71,13 @@ test('a bank statement and a CNS statement are settled, and dashboard and report
   await see('Noter les paiements (0)');
   await markAll.click();
   await see('Noter les paiements (1)');
-  const tickPart = page.locator('[role=dialog] tr:has([title*="Facture 2"]) [data-mark]');
-  await tickPart.click();
+  const tickBoth = page.locator('[role=dialog] tr:has([title*="Facture 2"]) [data-mark]');
+  await tickBoth.click();
   await click('Noter les paiements (2)');
-  await see('10,00 € reçus, 30,00 € dus');
+  await see('45,00 € reçus, 30,00 € dus');
+  await see('Les 15,00 € de trop');
   await click('Annuler');
-  await tickPart.click();
+  await tickBoth.click();
   await click('Noter les paiements (1)');
   await see('Paiements notés');
 
