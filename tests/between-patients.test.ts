@@ -60,13 +60,17 @@ async function answer(): Promise<void> {
   await page.waitForSelector('[role=dialog] button:focus');
   await page.keyboard.press('Enter');
 }
-async function startPrinting(): Promise<void> {
+async function startPaying(): Promise<void> {
   await page.waitForSelector('[aria-modal=true]', { hidden: true });
   await page.keyboard.press('F2');
   await answer();
   await page.keyboard.type('c1\n');
   await page.waitForSelector('[data-row="1"] [data-field=code]:focus');
   await page.keyboard.press('Enter');
+  await page.waitForSelector('button ::-p-text(Non payé)');
+}
+async function startPrinting(): Promise<void> {
+  await startPaying();
   await page.locator('button ::-p-text(Non payé)').click();
   await page.waitForSelector('button:focus ::-p-text(Imprimer)');
   await page.keyboard.press('Enter');
@@ -127,6 +131,26 @@ test('a bill that is printed takes nobody away who has gone on, and no key from 
     'thill',
   );
   await page.keyboard.press('Escape');
+  await firstText(muller, '');
+});
+
+test('F2 is heard while the print of the invoice before is still being drawn', async () => {
+  await page.keyboard.type('Fatigue');
+  await startPaying();
+  await page.evaluate(() => {
+    const { pushState } = history;
+    history.pushState = (...entry) => {
+      history.pushState = pushState;
+      history.pushState(...entry);
+      const key = new KeyboardEvent('keydown', { key: 'F2', code: 'F2', bubbles: true });
+      setTimeout(() => document.body.dispatchEvent(key));
+    };
+  });
+  await page.locator('button ::-p-text(Non payé)').click();
+  await page.waitForFunction(() => location.pathname === '/invoices/invoice-step-1');
+  await page.keyboard.type('muller');
+  await page.waitForSelector('input[aria-label=Patient][value=muller]:focus');
+  await choose('Muller');
   await firstText(muller, '');
 });
 

@@ -3,7 +3,7 @@ import { useHotkeys } from '@mantine/hooks';
 import type { CSSProperties, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, useLocation, useNavigate } from 'react-router';
-import { awaitNextField, isDialogOpen, isPatientComing } from '../ui/pages/awaited-page.ts';
+import { awaitNextField, drawnPatient, isDialogOpen, isPatientComing } from '../ui/pages/awaited-page.ts';
 import { useBreadcrumbs } from '../ui/pages/breadcrumbs.ts';
 import type { Page } from './page.ts';
 import classes from './rail.module.css';
@@ -59,9 +59,10 @@ function Entry({ page }: { page: RailPage }) {
   const openDialog = useDialog();
   const navigate = useNavigate();
   const go = () => {
-    // Ignore the shortcut while a dialog is open, or while it would still mean the patient before.
-    if (isDialogOpen() || isPatientComing()) return;
     const ofPage = document.querySelector<HTMLElement>(`main [aria-keyshortcuts=${hotkey}]`);
+    // Ignore the shortcut while a dialog is open, or while it would still mean the patient before. Another page of the same
+    // one, such as the print of his invoice, may still be coming: only what a button does for him waits for it.
+    if (isDialogOpen() || isPatientComing(ofPage ? undefined : drawnPatient())) return;
     if (openDialog || pathname !== target || state?.patientId) awaitNextField();
     if (ofPage) ofPage.click();
     else if (openDialog) openDialog();

@@ -71,8 +71,8 @@ export function drawnPatient(): number | null {
 export const patientOnScreen = (): number | null => (isPageLeft() ? null : drawnPatient());
 
 /** Whether somebody was chosen who isn't on screen yet. A shortcut would still act on the patient before him. */
-export const isPatientComing = (): boolean =>
-  typeof awaited?.what === 'number' && awaited.what !== patientOnScreen();
+export const isPatientComing = (shown = patientOnScreen()): boolean =>
+  typeof awaited?.what === 'number' && awaited.what !== shown;
 
 /** Whether a dialog takes the keys. One that is closed still fades out while the page has the focus again. */
 export const isDialogOpen = (): boolean => isAsked() && !document.activeElement?.closest('main');
@@ -93,7 +93,12 @@ export function awaitPatient(patientId: number): () => boolean {
 /** Awaits the page or dialog that a shortcut opens. */
 export function awaitNextField(): void {
   const isNew = isNewFromNow();
-  wait('next', (focused) => isNew(focused) && !focused.matches('[type=password]'));
+  // A page that was chosen before may still come first, such as the print of an invoice.
+  const isOfPageBefore = (focused: Element) => isInPage(focused) && isPageLeft();
+  wait(
+    'next',
+    (focused) => isNew(focused) && !isOfPageBefore(focused) && !focused.matches('[type=password]'),
+  );
 }
 
 /** Awaits the end of a dialog that comes over the page by itself, for somebody who types on without looking. */
