@@ -21,7 +21,7 @@ export function sanitize(
   html: string,
   { elements, attributes = {}, styles, ownPictures }: HtmlRules,
 ): string {
-  return sanitizeHtml(html, {
+  return sanitizeHtml(html.replaceAll(MARK, ''), {
     allowedTags: [...elements, ...(ownPictures ? ['img'] : [])],
     allowedAttributes: {
       ...(ownPictures && { img: ['src', 'alt', 'width', 'height'] }),

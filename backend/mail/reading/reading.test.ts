@@ -58,9 +58,9 @@ test.each([
   ['', '5 x 10<sup>9</sup>/L, 3 g.L<sup>-1</sup>', false, '5 x 10⁹/L, 3 g.L⁻¹'],
   [
     'Amlodipine 10 mg Ramipril 5 mg',
-    '<s>Amlo</s><del><s><b>dipine</b><br>10<sup>2</sup> mg</s></del> <p style="text-decoration: line-through">Aspirine</p>Ramipril 5 mg',
+    '<s>Amlo</s>\0<del><s><b>dipine</b><br>10<sup>2</sup> mg</s></del> <p style="text-decoration: line-through">Aspirine</p><span style="text-decoration-line: line-through">Digoxine</span> Ramipril 5 mg',
     false,
-    '~~Amlodipine~~\n~~10² mg~~\n~~Aspirine~~\nRamipril 5 mg',
+    '~~Amlodipine~~\n~~10² mg~~\n~~Aspirine~~\n~~Digoxine~~ Ramipril 5 mg',
   ],
   // Nothing is struck out here.
   ['Labo\n~~~~~~\nle 3', '<p>Labo<s>&nbsp;</s></p>~~~~~~<p>le 3</p>', false, 'Labo\n~~~~~~\nle 3'],

@@ -12,7 +12,7 @@ import { decodeTextPart } from './decode.ts';
 
 /** Nothing here can position an element, lay it over another or load a file. */
 const styles =
-  /^(color|background(-color)?|font(-\w+)?|line-height|letter-spacing|text-(align|decoration|transform)|vertical-align|white-space|(max-|min-)?width|height|padding(-\w+)?|margin(-\w+)?|border(-(?!image)[\w-]+)?|list-style-type|display)$/;
+  /^(color|background(-color)?|font(-\w+)?|line-height|letter-spacing|text-(align|decoration(-line)?|transform)|vertical-align|white-space|(max-|min-)?width|height|padding(-\w+)?|margin(-\w+)?|border(-(?!image)[\w-]+)?|list-style-type|display)$/;
 
 const rules: HtmlRules = {
   elements:
