@@ -25,6 +25,10 @@ test.each([
     '{\\rtf1 a\\nestcell b\\nestcell{\\*\\nesttableprops\\trowd\\nestrow}{\\nonesttables\\par}c\\cell\\row d}',
     'a\tb\nc\nd',
   ],
+  [
+    String.raw`${FONTS} 62,5 {\field{\*\fldinst {\f1 SYMBOL 109 \\f "Symbol" \\s 12}}{\fldrslt {\f3\fs24}}}g {\field{\*\fldinst HYPERLINK "a"}{\fldrslt 1 cp}}}`,
+    '62,5 μg 1 cp',
+  ],
 ])('%s', (rtf, text) => {
   expect(rtfToText(rtf)).toBe(text);
 });

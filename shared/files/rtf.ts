@@ -12,32 +12,31 @@ export function rtfToText(source: string): string {
   const fonts = new Map<number, Font>();
   const fontInUse = (): Font => fonts.get(group.font) ?? { name: '' };
   const outer: Group[] = [];
-  let group: Group = {
-    ...{ isHidden: false, isFontTable: false, fallbackLength: 1 },
-    ...{ font: defaultFont, isStruck: false },
-  };
+  let group: Group = { content: 'text', fallbackLength: 1, font: defaultFont, isStruck: false };
   let text = '';
   /** The characters that stand for a Unicode character in older programs. */
   let toSkip = 0;
   let isStruck = false;
+  let fieldCode = '';
   const strike = (wanted: boolean) => {
     if (wanted !== isStruck) text += '~~';
     isStruck = wanted;
   };
   const write = (written: string) => {
     if (toSkip) toSkip--;
-    else if (group.isFontTable) fontInUse().name = (fontInUse().name + written).replace(/^ |;/, '');
-    else if (!group.isHidden && written) {
+    else if (group.content === 'fonts') fontInUse().name = (fontInUse().name + written).replace(/^ |;/, '');
+    else if (group.content === 'field code') fieldCode += written;
+    else if (group.content === 'text' && written) {
       strike(group.isStruck && !/[\n\t]/.test(written));
       text += written;
     }
   };
   const writeCharacter = (character: string) =>
-    write(group.isFontTable ? character : symbolText(fontInUse().name, character));
-  const decode = (code: number) =>
-    isSymbolFont(fontInUse().name)
+    write(group.content === 'text' ? symbolText(fontInUse().name, character) : character);
+  const decode = (code: number, font = fontInUse()) =>
+    isSymbolFont(font.name)
       ? String.fromCharCode(0xf000 + code)
-      : decoderOf(fontInUse().codePage ?? codePage).decode(Uint8Array.of(code));
+      : decoderOf(font.codePage ?? codePage).decode(Uint8Array.of(code));
   for (const [token, word, parameter, byte, symbol] of rtf.matchAll(TOKENS)) {
     if (token === '{') outer.push({ ...group });
     else if (token === '}') {
@@ -47,7 +46,7 @@ export function rtfToText(source: string): string {
       if (!outer.length) break;
     } else if (byte) writeCharacter(decode(Number.parseInt(byte, 16)));
     else if (symbol) {
-      if (symbol === '*') Object.assign(group, { isHidden: true, isFontTable: false });
+      if (symbol === '*') group.content = 'none';
       else write(symbols[symbol] ?? symbol);
     } else if (word === 'u') {
       toSkip = 0;
@@ -56,28 +55,37 @@ export function rtfToText(source: string): string {
     } else if (word === 'uc') group.fallbackLength = Number(parameter);
     else if (word === 'f') {
       group.font = Number(parameter);
-      if (group.isFontTable) fonts.set(group.font, { name: '' });
-    } else if (word === 'fcharset' && group.isFontTable) fontInUse().codePage = codePages[Number(parameter)];
+      if (group.content === 'fonts') fonts.set(group.font, { name: '' });
+    } else if (word === 'fcharset' && group.content === 'fonts')
+      fontInUse().codePage = codePages[Number(parameter)];
     else if (word === 'plain') Object.assign(group, { font: defaultFont, isStruck: false });
     else if (word && strikes.has(word)) group.isStruck = parameter !== '0';
     // Its rows end in a group that older programs leave out.
-    else if (word === 'nesttableprops') group.isHidden = outer.at(-1)?.isHidden ?? false;
-    else if (word && hiddenGroups.has(word))
-      Object.assign(group, { isHidden: true, isFontTable: word === 'fonttbl' });
+    else if (word === 'nesttableprops') group.content = outer.at(-1)?.content ?? 'text';
+    else if (word === 'fonttbl') group.content = 'fonts';
+    else if (word === 'fldinst') {
+      group.content = 'field code';
+      fieldCode = '';
+    } else if (word === 'fldrslt') {
+      const [, code, name] = SYMBOL_FIELD.exec(fieldCode) ?? [];
+      fieldCode = '';
+      if (!name) continue;
+      write(symbolText(name, decode(Number(code), { name })));
+      group.content = 'none';
+    } else if (word && hiddenGroups.has(word)) group.content = 'none';
     else if (word) {
       if (Object.hasOwn(words, word)) write(words[word]!);
     } else if (!/[\r\n]/.test(token)) writeCharacter(token);
   }
   strike(false);
   return text
-    .replace(/[ \t]+$/gm, '')
+    .replace(/(?<![ \t])[ \t]+$/gm, '')
     .replace(/\n{3,}/g, '\n\n')
     .trim();
 }
 
 interface Group {
-  isHidden: boolean;
-  isFontTable: boolean;
+  content: 'text' | 'fonts' | 'field code' | 'none';
   fallbackLength: number;
   font: number;
   isStruck: boolean;
@@ -97,11 +105,14 @@ const codePages: Record<number, string> = {
   ...{ 204: '1251', 222: '874', 238: '1250' },
 };
 
+/** Word writes an inserted symbol as a field, and may leave its result empty. */
+const SYMBOL_FIELD = /^\s*SYMBOL +(\d{1,3}) .*\\f *"([^"]+)"/i;
+
 /** A control word with its parameter, a character by its code, a control symbol, a bracket, or one character. */
 const TOKENS = /\\([a-z]+)(-?\d+)? ?|\\'([\da-f]{2})|\\([^a-z])|[\s\S]/gi;
 
 const hiddenGroups = new Set(
-  'fonttbl colortbl stylesheet info pict object header headerl headerr headerf footer footerl footerr footerf fldinst themedata datastore latentstyles listtable listoverridetable rsidtbl generator xmlnstbl nonesttables'.split(
+  'colortbl stylesheet info pict object header headerl headerr headerf footer footerl footerr footerf themedata datastore latentstyles listtable listoverridetable rsidtbl generator xmlnstbl nonesttables'.split(
     ' ',
   ),
 );
