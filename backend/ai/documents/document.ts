@@ -1,6 +1,5 @@
 import { createReadStream } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { rtfToText } from '#shared/files/rtf.ts';
 import { labReportText } from '#shared/labs/plain-text.ts';
 import { decodeText } from '#shared/text.ts';
 import type { DoctorData } from '../../core/database.ts';
@@ -147,7 +146,7 @@ const kinds: Kind[] = [
     types: ['rtf'],
     read: async ({ path }) => ({
       kind: 'RTF document',
-      text: rtfToText(await readFile(path, 'latin1')),
+      text: await reader.rtf(path),
       textFrom: 'the text of the document',
     }),
   },

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { decode as decodeBmp } from 'bmp-ts';
 import sharp, { type Raw } from 'sharp';
+import { rtfToText } from '#shared/files/rtf.ts';
 import { decodeText } from '#shared/text.ts';
 import { type PdfText, readPdfText } from '../../core/files/pdf-text.ts';
 import { serveProcess } from '../../core/processes/process.ts';
@@ -55,6 +56,10 @@ export const readerTasks = serveProcess({
     if (type !== 'bmp') return prepare(bytes);
     const { width, height, data } = decodeBmp(bytes, { toRGBA: true });
     return prepare(data, { width, height, channels: 4 });
+  },
+
+  async rtf(path: string): Promise<string> {
+    return rtfToText(await readFile(path, 'latin1'));
   },
 
   async html(path: string): Promise<string> {
