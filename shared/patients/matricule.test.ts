@@ -40,6 +40,9 @@ test.each([
   ['14071985000', '14071985000'],
   ['19851314123', '19851314123'],
   ['20261234567', '20261234567'],
+  // A Belgian child's, born on 11 May 2020, beside one of here, born on 12 November 2005.
+  ['20051112331', '20051112331'],
+  ['20051112345', withCheckDigits('20051112345')],
 ])('%s, as it was written down, stands for %s', (written, whole) =>
   expect(completeMatricule(written)).toBe(whole),
 );

@@ -28,12 +28,23 @@ export function withCheckDigits(eleven: string): string {
 
 /**
  * The whole number of somebody whose was written down before 2014, when it had eleven digits. Any other text stays as it
- * is, also a birth date that was filled up.
+ * is, also a birth date that was filled up, or a Belgian number.
  */
 export const completeMatricule = (digits: string): string =>
-  /^(19|20)\d{9}$/.test(digits) && hasBirthDate(digits) && !isOnlyBirthDate(digits)
+  /^(19|20)\d{9}$/.test(digits) &&
+  hasBirthDate(digits) &&
+  !isOnlyBirthDate(digits) &&
+  !isBelgianNumber(digits)
     ? withCheckDigits(digits)
     : digits;
+
+/**
+ * Belgian numbers have eleven digits too, and begin with the year's last two: that of a child born on 11 May 2020 reads
+ * like one of 2005. For whoever was born since 2000, the last two digits follow from the others with a 2 before them.
+ */
+const isBelgianNumber = (digits: string): boolean =>
+  /^\d\d(0[1-9]|1[0-2])/.test(digits) &&
+  97 - (Number(`2${digits.slice(0, 9)}`) % 97) === Number(digits.slice(9));
 
 /** The birth date that a number begins with. Its day may be one that the month lacks: old numbers have such. */
 export function birthDateFromMatricule(matricule: unknown): string | null {
