@@ -18,8 +18,8 @@ test.each([
     '62,5 μg ≤°C ≤£ Kovač č è',
   ],
   [
-    `${FONTS}{\\strike Amlo}{\\b\\striked1 dipine\\par 10 mg}\\strike\\strike0  Ramipril\\par ~~~~~~}`,
-    '~~Amlodipine~~\n~~10 mg~~ Ramipril\n~~~~~~',
+    `${FONTS}{\\strike Amlo}{\\b\\striked1 dipine\\par 10 mg}\\strike\\strike0  Ramipril\\par ~~~~~~ 10\\super 9\\nosupersub /L}`,
+    '~~Amlodipine~~\n~~10 mg~~ Ramipril\n~~~~~~ 10⁹/L',
   ],
   [
     '{\\rtf1 a\\nestcell b\\nestcell{\\*\\nesttableprops\\trowd\\nestrow}{\\nonesttables\\par}c\\cell\\row d}',

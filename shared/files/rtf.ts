@@ -1,4 +1,4 @@
-import { isSymbolFont, symbolText } from './word-characters.ts';
+import { isSymbolFont, raisedText, symbolText } from './word-characters.ts';
 
 /**
  * The plain text of an RTF document, read from its bytes as Latin-1 text. What is struck out stands between "~~". Any
@@ -12,7 +12,10 @@ export function rtfToText(source: string): string {
   const fonts = new Map<number, Font>();
   const fontInUse = (): Font => fonts.get(group.font) ?? { name: '' };
   const outer: Group[] = [];
-  let group: Group = { content: 'text', fallbackLength: 1, font: defaultFont, isStruck: false };
+  let group: Group = {
+    ...{ content: 'text', fallbackLength: 1 },
+    ...{ font: defaultFont, isStruck: false, isRaised: false },
+  };
   let text = '';
   /** The characters that stand for a Unicode character in older programs. */
   let toSkip = 0;
@@ -28,7 +31,7 @@ export function rtfToText(source: string): string {
     else if (group.content === 'field code') fieldCode += written;
     else if (group.content === 'text' && written) {
       strike(group.isStruck && !/[\n\t]/.test(written));
-      text += written;
+      text += group.isRaised ? raisedText(written) : written;
     }
   };
   const writeCharacter = (character: string) =>
@@ -58,8 +61,9 @@ export function rtfToText(source: string): string {
       if (group.content === 'fonts') fonts.set(group.font, { name: '' });
     } else if (word === 'fcharset' && group.content === 'fonts')
       fontInUse().codePage = codePages[Number(parameter)];
-    else if (word === 'plain') Object.assign(group, { font: defaultFont, isStruck: false });
+    else if (word === 'plain') Object.assign(group, { font: defaultFont, isStruck: false, isRaised: false });
     else if (word && strikes.has(word)) group.isStruck = parameter !== '0';
+    else if (word && positions.has(word)) group.isRaised = word === 'super' && parameter !== '0';
     // Its rows end in a group that older programs leave out.
     else if (word === 'nesttableprops') group.content = outer.at(-1)?.content ?? 'text';
     else if (word === 'fonttbl') group.content = 'fonts';
@@ -89,6 +93,7 @@ interface Group {
   fallbackLength: number;
   font: number;
   isStruck: boolean;
+  isRaised: boolean;
 }
 
 interface Font {
@@ -98,6 +103,7 @@ interface Font {
 }
 
 const strikes = new Set(['strike', 'striked', 'deleted']);
+const positions = new Set(['super', 'sub', 'nosupersub']);
 
 /** By the number of a font's character set. */
 const codePages: Record<number, string> = {

@@ -66,6 +66,10 @@ const writeFormFields = (xml: string) =>
 export const isSymbolFont = (font: string | null | undefined): boolean =>
   Object.hasOwn(symbolFonts, font ?? '');
 
+/** "10" with a raised "9" is no "109". */
+export const raisedText = (text: string): string =>
+  text.replace(/[\d-]/g, (character) => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(character)] ?? '⁻');
+
 /** Whether the text has a character that only its own font can show. */
 export const isUnknownSymbol = (text: string): boolean => /[\uf000-\uf0ff]/.test(text);
 

@@ -1,5 +1,5 @@
 import WordOleExtractor, { type Piece } from 'word-extractor/lib/word-ole-extractor.js';
-import { isSymbolFont, symbolText } from '#shared/files/word-characters.ts';
+import { isSymbolFont, raisedText, symbolText } from '#shared/files/word-characters.ts';
 
 /*
  * The package's reader of ".doc" files takes each odd letter spacing for a deletion, and knows neither symbols nor
@@ -41,6 +41,8 @@ function markEmptyField(field: string): string {
 
 const DELETED = 0x0800;
 const STRIKES = [0x0837, 0x2a53];
+/** 1 is raised, and 2 is lowered. */
+const POSITION = 0x2a48;
 const SYMBOL = 0x6a09;
 const FONT = 0x4a4f;
 const ROW_END = 0x2417;
@@ -50,16 +52,18 @@ WordOleExtractor.prototype.writeCharacterProperties = function (document, table)
   rewrite(this._pieces, readFormats(document, table, 0xfa), (formats) => {
     if (isOn(formats, DELETED)) return () => '\0';
     const isStruck = STRIKES.some((strike) => isOn(formats, strike));
+    const isRaised = formats.get(POSITION) === 1;
     const font = fonts[formats.get(FONT) ?? -1];
     const symbol = formats.get(SYMBOL);
-    if (!isStruck && !isSymbolFont(font) && symbol === undefined) return null;
+    if (!isStruck && !isRaised && !isSymbolFont(font) && symbol === undefined) return null;
     return (character) => {
       if (character < ' ') return character;
       const written =
         symbol !== undefined && character === '('
           ? symbolText(fonts[symbol & 0xffff], String.fromCharCode(symbol >>> 16))
           : symbolText(font, character);
-      return isStruck ? strikeOut(written) : written;
+      const shown = isRaised ? raisedText(written) : written;
+      return isStruck ? strikeOut(shown) : shown;
     };
   });
 };

@@ -1,6 +1,6 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import WordExtractor from 'word-extractor';
-import { writeWordCharacters } from '#shared/files/word-characters.ts';
+import { raisedText, writeWordCharacters } from '#shared/files/word-characters.ts';
 import { serveProcess } from '../../core/processes/process.ts';
 import { markStruckOut, OBJECT, SOFT_HYPHEN, UNKNOWN } from './word-97.ts';
 
@@ -49,7 +49,9 @@ function toReadableDocx(docx: Buffer): Buffer {
   for (const [name, bytes] of Object.entries(entries)) {
     const source = strFromU8(bytes).replace(OTHER_MAIN_TYPE, MAIN_TYPE);
     if (!source.includes('wordprocessingml')) continue;
-    const text = markStruck(writeWordCharacters(source.replace(INDENTATION, '><')))
+    const text = markFormats(
+      writeWordCharacters(source.replace(INDENTATION, '><')).replace(FORMER_FORMAT, ''),
+    )
       // Moved text also stands where it was.
       .replace(/(<\/?w:)moveFrom\b/g, '$1del')
       .replace(/<w:sym\b[^>]*(\/>|><\/w:sym>)/g, `<w:t>${UNKNOWN}</w:t>`)
@@ -71,16 +73,23 @@ const OTHER_MAIN_TYPE =
 /** Blanks between two tags, which the package takes for text. A single one within a text parts two words. */
 const INDENTATION = />\s+<(?!\/(?:\w+:)?t>)/g;
 
+/** What a tracked change has replaced. */
+const FORMER_FORMAT = /<w:rPrChange\b.*?<\/w:rPrChange>/gs;
+
 /** A run of text with its properties. A text box within it has runs of its own. */
 const RUN = /<w:r(?: [^<>]*)?><w:rPr>((?:(?!<\/?w:r(?:Pr)?[ >]).)*)<\/w:rPr>(?:(?!<\/?w:r[ >]).)*<\/w:r>/gs;
 const isStruck = /<w:d?strike(?! w:val="(?:0|false|off)")[ />]/;
+const isRaised = /<w:vertAlign w:val="superscript"/;
 const isHidden = /<w:vanish(?! w:val="(?:0|false|off)")[ />]/;
 
 /** A medicine that is struck out must not read as a valid one. */
-const markStruck = (xml: string): string =>
+const markFormats = (xml: string): string =>
   xml.replace(RUN, (run, properties) => {
     if (isHidden.test(properties)) return `<w:del>${run}</w:del>`;
-    return isStruck.test(properties) ? run.replace(/(<w:t(?: [^<>]*)?>)([^<]+)/g, '$1~~$2~~') : run;
+    const written = isRaised.test(properties)
+      ? run.replace(/(?<=<w:t(?: [^<>]*)?>)[^<&]+(?=<)/g, raisedText)
+      : run;
+    return isStruck.test(properties) ? written.replace(/(<w:t(?: [^<>]*)?>)([^<]+)/g, '$1~~$2~~') : written;
   });
 
 /** Two runs that are both struck out may stand side by side. */

@@ -60,6 +60,14 @@ test.each([
     </w:p>`,
     '~~62,5 μ~~ 125',
   ],
+  [
+    '<w:p><w:r><w:rPr><w:strike/><w:rPrChange w:id="1"><w:rPr><w:b/></w:rPr></w:rPrChange></w:rPr><w:t>Aspirine</w:t></w:r></w:p>',
+    '~~Aspirine~~',
+  ],
+  [
+    '<w:p><w:r><w:t>10</w:t></w:r><w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>-9</w:t></w:r></w:p>',
+    '10⁻⁹',
+  ],
   ['<w:p><w:r><w:rPr><w:vanish/></w:rPr><w:t>2 cp</w:t></w:r><w:r><w:t>1 cp</w:t></w:r></w:p>', '1 cp'],
 ])('the text of %s', async (body, text) => {
   expect(await read(docx(body))).toBe(text);
@@ -118,6 +126,7 @@ test.each<[string, Part[]]>([
       ['Valide', '000800'],
     ],
   ],
+  ['10⁹ CO2', [['10'], ['9', '482a01'], [' CO'], ['2', '482a02']]],
   ['a\tb\t\ndeux', [['a\x07b\x07'], ['\x07', '', '172401'], ['deux', '', '172401']]],
   [
     'Oui ￼ non ￼ nom Weber ￼',

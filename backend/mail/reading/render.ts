@@ -1,4 +1,5 @@
 import { parse } from 'postcss';
+import { raisedText } from '#shared/files/word-characters.ts';
 import type { RenderedContent } from '#shared/mail/mail.ts';
 import {
   filterDeclarations,
@@ -144,11 +145,10 @@ const textOf = (marked: string) =>
     unescaped(
       marked
         .replace(/\s+/g, ' ')
-        // "10" with a raised "9" is no "109".
-        .replace(/<sup\b[^>]*>(\0?)(-?\d+)\1<\/sup>/g, (_, mark: string, raised: string) => {
-          const characters = raised.replace(/./g, (character) => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(character)] ?? '⁻');
-          return mark + characters + mark;
-        })
+        .replace(
+          /<sup\b[^>]*>(\0?)(-?\d+)\1<\/sup>/g,
+          (_, mark: string, raised: string) => mark + raisedText(raised) + mark,
+        )
         .replace(/<br[^>]*>|<\/(p|div|tr|li|d[dt]|h\d|blockquote|pre|address|center|caption)>/g, '\n')
         .replace(/<\/t[dh]>/g, '\t')
         .replace(/<(p|div|table|[uo]l|d[dlt]|h[\dr]|blockquote|pre|address|center)\b[^>]*>/g, '\v')
