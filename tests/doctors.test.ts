@@ -178,6 +178,16 @@ test('an archived doctor stands apart, and comes back', async () => {
   await press(page, 'Archiver');
   await page.locator('[role=dialog] button ::-p-text(Archiver)').click();
   await sees(page, 'Sortir des archives');
+  // Whoever comes next reads his visits too.
+  await go(page, '/practice/users');
+  await press(page, 'Ajouter une personne');
+  await sees(page, 'Dr Marc Klein · Archivé');
+  expect(
+    await page.$$eval('[role=dialog] [type=checkbox][value^="9"]', (boxes) =>
+      boxes.map((box) => (box as HTMLInputElement).checked),
+    ),
+  ).toEqual([true, true]);
+  await page.keyboard.press('Escape');
   const there = await workstation!.open();
   await press(there, 'Médecins archivés (1)');
   await there.locator('::-p-aria(Retirer Dr Marc Klein de ce poste)').click();
@@ -191,4 +201,8 @@ test('an archived doctor stands apart, and comes back', async () => {
   await go(page, '/settings/update-doctor');
   await press(page, 'Sortir des archives');
   await sees(page, 'Dr Marc Klein est de retour.');
+  await press(page, 'Retirer du cabinet');
+  await sees(page, 'ne seront plus sauvegardées');
+  await sees(page, 'ses rendez-vous à venir');
+  await press(page, 'Annuler');
 });

@@ -1,9 +1,10 @@
-import { Anchor, Badge, Button, Group, Stack, Text, TextInput } from '@mantine/core';
+import { Anchor, Badge, Button, Group, List, Stack, Text, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, useNavigate } from 'react-router';
 import { printedProviderCode } from '#shared/doctors/provider-code.ts';
 import { notifyError } from '../data/notifications.ts';
+import { formatNumber } from '../data/numbers.ts';
 import { type AnswerOf, useAction, useAnswer, useRequest } from '../data/operations.ts';
 import { useDoctorName, useInstallation } from '../shell/context.ts';
 import { Form } from '../ui/forms/form.tsx';
@@ -198,7 +199,14 @@ function AccountEnd({ doctor }: { doctor: Doctor }) {
     if (isArchived || (await confirm(question))) archive.mutate({ archived: !isArchived });
   };
   const removeDoctor = async () => {
-    const keepers = await request('get-fixed-data-keepers', {});
+    const [keepers, { unpaid }, tasks] = await Promise.all([
+      request('get-fixed-data-keepers', {}),
+      request('get-billing-dashboard', {}),
+      request('count-open-tasks', {}),
+    ]);
+    const invoices = unpaid.reduce((sum, { count }) => sum + count, 0);
+    const amount = formatNumber(unpaid.reduce((sum, invoice) => sum + invoice.amount, 0) / 100, 2, 2);
+    const openTasks = tasks.open + tasks.scheduled;
     const question = {
       title: t('updateDoctorPage.areYouSure', 'Retirer {{name}} du cabinet ?', { name }),
       message: (
@@ -206,9 +214,34 @@ function AccountEnd({ doctor }: { doctor: Doctor }) {
           <Text>
             {t(
               'updateDoctorPage.confirmDelete',
-              'Son compte ne s’ouvrira plus, et son certificat sera effacé. Ses données restent sur le disque : vous les retrouverez si vous ajoutez à nouveau ce médecin avec le même code prestataire.',
+              'Son compte ne s’ouvrira plus, et son certificat sera effacé. Ses données restent sur le disque, mais ne seront plus sauvegardées : vous les retrouverez si vous ajoutez à nouveau ce médecin avec le même code prestataire.',
             )}
           </Text>
+          <div>
+            <Text>{t('updateDoctorPage.outOfSight', 'Plus personne ne verra :')}</Text>
+            <List>
+              {invoices > 0 && (
+                <List.Item>
+                  {t('updateDoctorPage.unpaid', {
+                    count: invoices,
+                    amount,
+                    defaultValue_one: '{{count}} facture envoyée et impayée ({{amount}} €)',
+                    defaultValue_other: '{{count}} factures envoyées et impayées ({{amount}} €)',
+                  })}
+                </List.Item>
+              )}
+              {openTasks > 0 && (
+                <List.Item>
+                  {t('updateDoctorPage.openTasks', {
+                    count: openTasks,
+                    defaultValue_one: '{{count}} tâche ouverte',
+                    defaultValue_other: '{{count}} tâches ouvertes',
+                  })}
+                </List.Item>
+              )}
+              <List.Item>{t('updateDoctorPage.appointments', 'ses rendez-vous à venir')}</List.Item>
+            </List>
+          </div>
           {hasColleagues && (
             <Text>
               {t(

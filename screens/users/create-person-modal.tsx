@@ -18,9 +18,8 @@ export function CreatePersonModal({ view, onClose }: { view: PracticeUsers; onCl
   );
   const [name, setName] = useState('');
   const [password, setPassword] = useState('');
-  const [doctors, setDoctors] = useState(() =>
-    offered.filter(({ archived }) => !archived).map(({ code }) => code as string),
-  );
+  // An archived doctor's visits are read by who has access to him.
+  const [doctors, setDoctors] = useState(() => offered.map(({ code }) => code as string));
   const [granted, setGranted] = useState<string[]>([...allPermissions]);
   const create = useAction('create-practice-user', {
     done: t('userManagement.toastUserCreated', '{{p}} peut commencer à travailler.', { p: name.trim() }),
