@@ -196,6 +196,10 @@ function Outcome({ outcome, isWord }: { outcome: Exported; isWord: boolean }) {
       t('dossier.absent', 'Absents du document (erreur de conversion) : {{names}}', {
         names: absent.join(', '),
       }),
+    t(
+      'dossier.neverIncluded',
+      'Un export ne contient jamais les notes de l’en-tête, les PAI, les chartings parodontaux, les factures ni les visites des collègues.',
+    ),
   ];
   return (
     <Alert

@@ -116,6 +116,14 @@ export function PersonCard({ view, doctors, person, onClose }: Props) {
                 autoComplete="new-password"
                 value={password}
                 disabled={!person.editable}
+                description={
+                  person.editable &&
+                  !person.removable &&
+                  t(
+                    'userManagement.handOver',
+                    'Pour céder cet accès à quelqu’un d’autre, mettez ici son nom et un nouveau mot de passe.',
+                  )
+                }
                 onChange={(event) => {
                   setPassword(event.currentTarget.value);
                   save.reset();
