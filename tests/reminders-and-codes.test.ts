@@ -96,8 +96,17 @@ test('a fee is added to an overdue invoice, and the first reminders are printed 
   expect(sheets.join()).toMatch(/THILL Jos .* Consultation en cabinet .* Erinnerung/);
   expect(withDatabase(application.data, (db) => db.value`SELECT count(rappel1_at) FROM invoices`)).toBe(2);
 
-  // Whoever presses Enter twice takes the invoice's money, and reads what is asked about the fee.
+  // The fee doesn't stay selected alone: one Enter too many would print it.
   await click('Montrer toutes les factures');
+  await page.locator('input[aria-label="Tout sélectionner"]').click();
+  await see('4 sélectionnées');
+  await click('Imprimer');
+  await see('Frais non imprimés');
+  await click('Imprimer', '[role=dialog]');
+  await see('3 sélectionnées');
+  await click('Tout désélectionner');
+
+  // Whoever presses Enter twice takes the invoice's money, and reads what is asked about the fee.
   await page.focus('input[aria-label="Patient ou n° de facture"]');
   await page.keyboard.type('thill');
   await page.waitForSelector('tfoot ::-p-text(2 factures)');

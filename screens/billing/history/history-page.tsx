@@ -211,7 +211,16 @@ export function InvoiceHistoryPage() {
           )
         }
       </Answered>
-      {printed && <PrintModal {...printed} onClose={() => setPrinted(null)} />}
+      {printed && (
+        <PrintModal
+          {...printed}
+          // Still selected, they would be printed by one Enter too many.
+          onLeftOut={(ids) =>
+            setMarked((before) => new Set([...before].filter((key) => !ids.some((id) => id === key))))
+          }
+          onClose={() => setPrinted(null)}
+        />
+      )}
       {cancelled && (
         <Slots point={memoireCancelling} props={{ rows: cancelled, onClose: () => setCancelled(null) }} />
       )}

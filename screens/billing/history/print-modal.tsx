@@ -23,6 +23,8 @@ import { originalIdOf } from './original-id.ts';
 import { unpaid } from './status-tabs.tsx';
 
 interface Props extends ChosenInvoices {
+  /** Called with the fees that were left out, once the others are printed. */
+  onLeftOut(invoiceIds: readonly number[]): void;
   onClose(): void;
 }
 
@@ -39,10 +41,10 @@ const paperNames: Record<InvoicePaper, Words> = {
  * Previews a paper of the selected invoices, by default the one that they are all due for. Enter prints it. A fee that is
  * asked for with its invoice's reminders is left out, unless nothing else was selected.
  */
-export function PrintModal({ invoiceIds: selected, ignoredCount, onClose }: Props) {
+export function PrintModal({ invoiceIds: selected, ignoredCount, onLeftOut, onClose }: Props) {
   const { t } = useTranslation();
   const rows = useAnswer('get-invoice-rows', { keys: [...selected] });
-  const asked = rows.data?.flatMap((row) => (row.invoice_asked_with ? row.invoice_id : [])) ?? [];
+  const asked = rows.data?.flatMap((row) => (row.invoice_asked_with ? row.invoice_id! : [])) ?? [];
   const others = selected.filter((id) => !asked.includes(id));
   const invoiceIds = others.length ? others : selected;
   const title = t('invoiceHistory.printTitle', {
@@ -57,7 +59,11 @@ export function PrintModal({ invoiceIds: selected, ignoredCount, onClose }: Prop
           <Papers
             rows={found.filter((row) => invoiceIds.includes(row.invoice_id!))}
             askedCount={asked.length}
-            {...{ invoiceIds, ignoredCount, onClose }}
+            onDone={() => {
+              if (others.length) onLeftOut(asked);
+              onClose();
+            }}
+            {...{ invoiceIds, ignoredCount }}
           />
         )}
       </Answered>
@@ -65,13 +71,14 @@ export function PrintModal({ invoiceIds: selected, ignoredCount, onClose }: Prop
   );
 }
 
-interface PapersProps extends Props {
+interface PapersProps extends ChosenInvoices {
   rows: InvoiceHistoryRow[];
   /** How many selected invoices are asked for with another one. They are among the rows only if nothing else is. */
   askedCount: number;
+  onDone(): void;
 }
 
-function Papers({ rows, askedCount, invoiceIds, ignoredCount, onClose }: PapersProps) {
+function Papers({ rows, askedCount, invoiceIds, ignoredCount, onDone }: PapersProps) {
   const { t } = useTranslation();
   const ids = [...invoiceIds];
   const doctor = use(WindowDoctor);
@@ -137,7 +144,7 @@ function Papers({ rows, askedCount, invoiceIds, ignoredCount, onClose }: PapersP
         sends={async () =>
           isToBeMarked ? dueAmong(await fetchAnswer('get-invoice-rows', { keys: ids }, doctor)) : []
         }
-        onDone={onClose}
+        onDone={onDone}
       >
         <Select
           label={t('invoiceHistory.paper', 'Document')}
