@@ -18,11 +18,15 @@ const jean = {
 };
 const ana = { ...jean, title: 'Madame', surname: 'Reuter', name: 'Ana', phone: '' };
 
-/** Eva's mother lives elsewhere. Her husband's card is an old one, with the number behind the street. */
+/**
+ * Eva's mother lives elsewhere. Her husband's card is an old one, with the number behind the street. Their son bears his
+ * name.
+ */
 const family = [
   { name: 'Eva', birthDate: '1971-01-01', address: 'rue Haute', houseNumber: '4', city: 'Diekirch' },
   { name: 'Lea', birthDate: '1941-01-01', address: 'rue du Pont', houseNumber: '7', city: 'Ettelbruck' },
   { name: 'Tom', birthDate: '1970-01-01', address: 'rue Haute, 4', city: 'Diekirch' },
+  { name: 'Tom', birthDate: '2001-01-01', address: 'rue Haute', houseNumber: '4', city: 'Diekirch' },
 ].map((card) => {
   const matricule = `${card.birthDate.replaceAll('-', '')}00000`;
   return { ...jean, surname: 'Berg', phone: '', matricule, noMatricule: true, ...card };
@@ -453,25 +457,29 @@ test('only the relatives whom somebody ticks move with a patient', async () => {
     await press('End');
     await type(digit);
     await page.waitForSelector('[role=dialog] label ::-p-text(Berg Lea)');
-    const offered = await page.$$eval('[role=dialog] [role=group] input[type=checkbox]', (boxes) =>
-      boxes.map((box) => `${box.labels![0]!.textContent} ${box.checked}`),
-    );
-    expect(offered).toEqual([
-      expect.stringMatching(/^Berg Tom .*rue Haute.* Diekirch false$/),
-      'Berg Lea 7, rue du Pont, Ettelbruck false',
-    ]);
-    if (mover) await page.locator(`[role=dialog] label ::-p-text(${mover})`).click();
+    if (mover) {
+      const offered = await page.$$eval('[role=dialog] [role=group] input[type=checkbox]', (boxes) =>
+        boxes.map((box) => `${box.labels![0]!.textContent} ${box.checked}`),
+      );
+      expect(offered).toEqual([
+        expect.stringMatching(/^Berg Tom 01\/01\/1970, .*rue Haute.* Diekirch false$/),
+        expect.stringMatching(/^Berg Tom 01\/01\/2001, .*rue Haute.* Diekirch false$/),
+        'Berg Lea 7, rue du Pont, Ettelbruck false',
+      ]);
+      await page.locator(`[role=dialog] label ::-p-text(${mover})`).click();
+    }
     await page.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
     await page.waitForSelector('[role=dialog]', { hidden: true });
     return inDatabase(application.data, '90000001', (db) =>
       db.all<{ home: string }>`SELECT concat_ws(' ', name, address, house_number) AS home FROM patients
-        WHERE surname = 'Berg' ORDER BY name`.map(({ home }) => home.trim()),
+        WHERE surname = 'Berg' ORDER BY name, id`.map(({ home }) => home.trim()),
     );
   };
   await search('berg eva');
   await sees('01/01/1971');
   await press('Enter');
   await sees('Monsieur Berg Eva');
-  expect(await move('1', 'Berg Tom')).toEqual(['Eva rue Haute 41', 'Lea rue du Pont 7', 'Tom rue Haute 41']);
-  expect(await move('2')).toEqual(['Eva rue Haute 412', 'Lea rue du Pont 7', 'Tom rue Haute 41']);
+  const others = ['Lea rue du Pont 7', 'Tom rue Haute 41', 'Tom rue Haute 4'];
+  expect(await move('1', '01/01/1970')).toEqual(['Eva rue Haute 41', ...others]);
+  expect(await move('2')).toEqual(['Eva rue Haute 412', ...others]);
 });

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { addressLines, fullName, joined } from '#shared/documents/people.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { Answered } from '../../ui/pages/states.tsx';
+import { numberOf } from '../search/patient-line.tsx';
 import { type Address, addressOfCard, isSameAddress } from './card-values.ts';
 
 interface Props {
@@ -46,7 +47,14 @@ export function MovingRelatives({ relatives, before, value, onChange }: Props) {
                     <>
                       {fullName(card)}{' '}
                       <Text span c="dimmed">
-                        {joined(', ', ...addressLines({ ...card, postal_code: card.postalCode }).slice(1))}
+                        {joined(
+                          ', ',
+                          // A grandfather and his grandson may share name and address.
+                          found.some((other) => other !== card && fullName(other) === fullName(card))
+                            ? numberOf(card)
+                            : '',
+                          ...addressLines({ ...card, postal_code: card.postalCode }).slice(1),
+                        )}
                       </Text>
                     </>
                   }
