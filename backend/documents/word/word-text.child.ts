@@ -74,7 +74,7 @@ const OTHER_MAIN_TYPE =
 const INDENTATION = />\s+<(?!\/(?:\w+:)?t>)/g;
 
 /** What a tracked change has replaced. */
-const FORMER_FORMAT = /<w:rPrChange\b.*?<\/w:rPrChange>/gs;
+const FORMER_FORMAT = /<w:rPrChange\b(?:(?!<w:rPrChange\b).)*?<\/w:rPrChange>/gs;
 
 /** A run of text with its properties. A text box within it has runs of its own. */
 const RUN = /<w:r(?: [^<>]*)?><w:rPr>((?:(?!<\/?w:r(?:Pr)?[ >]).)*)<\/w:rPr>(?:(?!<\/?w:r[ >]).)*<\/w:r>/gs;
