@@ -86,7 +86,12 @@ test('a lost answer makes no second invoice, and what the printer refuses isn’
   await press('Enter');
   await see('rue Basse');
   await page.keyboard.type('c1*e+c2');
-  await press('Enter', 'Enter');
+  await press('Enter', 'ArrowUp', 'ArrowUp');
+  // On the way back to the empty line, one ↓ too many bills no usual act, whether the key is held or pressed again.
+  for (const _ of 'held') await page.keyboard.down('ArrowDown');
+  await Promise.all([page.keyboard.up('ArrowDown'), page.keyboard.down('ArrowDown')]);
+  await page.keyboard.up('ArrowDown');
+  await press('Enter');
   await see('Non payé');
   await page.evaluate(() => {
     const { send } = WebSocket.prototype;

@@ -1,5 +1,5 @@
 import { Combobox, useCombobox } from '@mantine/core';
-import { type InputHTMLAttributes, type KeyboardEvent, useState } from 'react';
+import { type InputHTMLAttributes, type KeyboardEvent, useRef, useState } from 'react';
 import classes from './line-editor.module.css';
 
 /** A suggestion of the code field: a code, or a template's fast text. */
@@ -21,6 +21,9 @@ interface Props extends Omit<InputHTMLAttributes<HTMLInputElement>, 'value' | 'o
   onTake(text: string, isDone: boolean): void;
 }
 
+/** Whoever presses ↓ again so soon is still on his way down to this field. */
+const ON_WAY_MS = 500;
+
 /**
  * A code field with suggestions. Enter and Tab accept the highlighted one, or else the typed text; Escape closes the
  * list.
@@ -29,6 +32,7 @@ export function CodeField({ value, completionsOf, onStart, onType, onTake, ...in
   const [typed, setTyped] = useState<string | null>(null);
   const [chosenIndex, setChosenIndex] = useState<number | null>(null);
   const list = useCombobox();
+  const downReleasedAt = useRef(-Infinity);
   const completions = list.dropdownOpened ? completionsOf(typed ?? '') : [];
   const marked = chosenIndex ?? (isStrayNumber(typed ?? '', completions[0]) ? -1 : 0);
 
@@ -51,10 +55,11 @@ export function CodeField({ value, completionsOf, onStart, onType, onTake, ...in
     const { key } = event;
     const step = { ArrowDown: 1, ArrowUp: -1 }[key];
     const chosen = completions[marked]?.text ?? typed;
+    const isOnWay = event.repeat || event.timeStamp < downReleasedAt.current + ON_WAY_MS;
     if (step && completions.length) {
       const from = marked < 0 && step < 0 ? 0 : marked;
       setChosenIndex((from + step + completions.length) % completions.length);
-    } else if (key === 'ArrowDown' && !event.currentTarget.value && completionsOf('').length) {
+    } else if (key === 'ArrowDown' && !isOnWay && !event.currentTarget.value && completionsOf('').length) {
       setChosenIndex(null);
       list.openDropdown();
     } else if (key === 'Escape' && completions.length) list.closeDropdown();
@@ -81,6 +86,9 @@ export function CodeField({ value, completionsOf, onStart, onType, onTake, ...in
             if (typed !== null) take(typed, false);
           }}
           onKeyDown={onKeyDown}
+          onKeyUp={({ key, timeStamp }) => {
+            if (key === 'ArrowDown') downReleasedAt.current = timeStamp;
+          }}
         />
       </Combobox.Target>
       <Combobox.Dropdown hidden={!completions.length}>
