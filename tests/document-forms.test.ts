@@ -235,8 +235,10 @@ test.each(documentScreens)(
 
     await reopen(name, 'Copier');
     const fresh = fields.filter(([, { isFresh }]) => isFresh).map(([name]) => name);
-    const kept = (values: typeof filled) => values.filter(({ name }) => !fresh.includes(name));
+    const kept = (values: typeof filled) =>
+      values.filter(({ name }) => !fresh.includes(name.replace(/\.\d+\./, '.0.')));
     expect(kept(await shownValues())).toEqual(kept(filled));
+    if (kind === 'certMaternite') await until('form p', { words: `Repris du document du ${DAY}` });
     // An edit added no row, so the copy is the second.
     if (prefix) {
       await retype('[data-issued]', DAY);

@@ -222,6 +222,7 @@ function DocumentForm({ form, page, context, props }: Props) {
                 {...{ state, change, problems, tooLong }}
                 measures={context.measures}
                 filled={draft.filled}
+                takenOver={draft.takenOver || undefined}
               />
             </UnmatchedTexts>
             {missing.length > 0 && (

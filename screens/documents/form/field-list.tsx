@@ -22,6 +22,8 @@ interface Props {
   /** The fields that hold what was dictated, which the user should check. */
   filled?: readonly string[];
   measures?: LatestMeasures;
+  /** The fields of a copy that tell something of an earlier day. */
+  takenOver?: { day: string; names: readonly string[] };
   /** Inside a list, the path of the item: "medicaments.0.". */
   path?: string;
 }
@@ -29,7 +31,7 @@ interface Props {
 /** Draws a form's fields in a grid. */
 export function FieldList({ fields, ...props }: Props & { fields: readonly Field[] }) {
   const { t } = useTranslation();
-  const { state, problems, tooLong, filled, measures, path = '' } = props;
+  const { state, problems, tooLong, filled, measures, takenOver, path = '' } = props;
   const change = useCallbackRef(props.change);
   const say = ({ text, values = {} }: Message) => t(text.key, text.french, values);
   const shown = fields.filter(({ type, shownIf }) => type !== 'hidden' && (!shownIf || shownIf(state)));
@@ -43,6 +45,10 @@ export function FieldList({ fields, ...props }: Props & { fields: readonly Field
         })
       : note && say(note);
   };
+  const originOf = ({ name }: Field) =>
+    takenOver?.names.includes(path + name)
+      ? t('recordForms.takenOver', 'Repris du document du {{day}}', { day: printedDay(takenOver.day) })
+      : undefined;
   /** The lines below a row. A field that shares its row would be parted from the next one by its own. */
   function below(index: number, lineOf: (field: Field) => string | undefined): string | undefined {
     if (shown[index]!.isHalf && shown[index + 1]) return undefined;
@@ -55,6 +61,8 @@ export function FieldList({ fields, ...props }: Props & { fields: readonly Field
         const { name, sentAs = name, type } = field;
         const place = {
           ...{ field, path, followsHalf: !!shown[index - 1]?.isHalf, note: below(index, noteOf) },
+          origin: below(index, originOf),
+          isOriginOfLast: !!shown[index - 1]?.isHalf && !originOf(shown[index - 1]!),
           isFilled: filled?.includes(name),
         };
         if (field.item) {
@@ -92,6 +100,9 @@ interface Place {
   path: string;
   followsHalf: boolean;
   note: string | undefined;
+  origin: string | undefined;
+  /** It holds for the last field of the row alone, so it stands below that one. */
+  isOriginOfLast: boolean;
   isFilled: boolean | undefined;
 }
 
@@ -105,7 +116,16 @@ const ControlCell = memo(function ControlCell(props: Place & ComponentProps<type
 });
 
 /** A field's place in the grid, with its heading and its note. */
-function Cell({ field, path, followsHalf, note, isFilled, children }: Place & { children: ReactNode }) {
+function Cell({
+  field,
+  path,
+  followsHalf,
+  note,
+  origin,
+  isOriginOfLast,
+  isFilled,
+  children,
+}: Place & { children: ReactNode }) {
   const { t } = useTranslation();
   const { name, type, heading } = field;
   return (
@@ -120,6 +140,16 @@ function Cell({ field, path, followsHalf, note, isFilled, children }: Place & { 
       >
         {children}
       </div>
+      {origin && (
+        <Text
+          size="xs"
+          c="var(--mantine-color-orange-text)"
+          ta={isOriginOfLast ? 'end' : undefined}
+          className={classes.note}
+        >
+          {origin}
+        </Text>
+      )}
       {note && (
         <Text size="xs" c="dimmed" className={classes.note}>
           {note}

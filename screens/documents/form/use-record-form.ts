@@ -3,13 +3,14 @@ import { use, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isSame } from '#shared/changes.ts';
 import { localDay } from '#shared/dates.ts';
-import { emptyState, unansweredState } from '#shared/documents/forms/field-values.ts';
+import { emptyState, takenOver, unansweredState } from '#shared/documents/forms/field-values.ts';
 import type { FormContext, FormState } from '#shared/documents/forms/form-def.ts';
 import { dateAnew, followStored, mergeStates, writeEdit } from '#shared/documents/forms/form-edit.ts';
 import { type KindForm, readState, writeBody } from '#shared/documents/forms/form-state.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
 import type { PageContext } from '#shared/documents/pages/context.ts';
 import { type BodyOf, canUpdate, rowOf } from '#shared/documents/pages/row-of.ts';
+import { dayOf } from '#shared/documents/pages/values.ts';
 import { withChosen } from '#shared/merge-versions.ts';
 import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
 import { type AnswerOf, fetchAnswer, useAnswer, useRequest, WindowDoctor } from '../../data/operations.ts';
@@ -31,6 +32,8 @@ interface Draft {
   attempts?: FormState[];
   /** What the last fill has put in. */
   filled?: FormState;
+  /** The fields that were changed, if only to the value that they had. */
+  changed?: string[];
   /** In a form of acts: the codes that are ticked, while the user chooses among the acts. */
   ticked?: string[];
   /** What search fields hold without having found it. */
@@ -198,7 +201,8 @@ export function useRecordForm(
 
   const change = (changes: FormState, { state, ...draft }: Draft) => {
     const next = { ...state, ...changes };
-    setDraft({ ...draft, state: { ...next, ...form.derive?.(next, state) } } satisfies Draft);
+    const changed = [...new Set([...(draft.changed ?? []), ...Object.keys(changes)])];
+    setDraft({ ...draft, changed, state: { ...next, ...form.derive?.(next, state) } } satisfies Draft);
   };
 
   const keepUnmatched = useCallbackRef((field: string, text: string | null) => {
@@ -217,6 +221,7 @@ export function useRecordForm(
     () => (isUpdate ? unansweredState(form.fields) : emptyState(form.fields, full)),
     [form, full, isUpdate],
   );
+  const copiedDay = edited ? '' : dayOf(source?.created_at);
   const error = loadError();
   const written: Written = { patientId, body, sendId: draft.sendId, keep, sendEdit };
   return {
@@ -235,6 +240,14 @@ export function useRecordForm(
     reload: read.error ? read.refetch : undefined,
     canSave: form.fields.length > 0 && (!isUpdate || (!!source && !error)),
     change: (changes: FormState) => change(changes, draft),
+    /** In a copy: the fields that still tell something of the day of its original, if that was before today. */
+    takenOver: copiedDay &&
+      copiedDay < today && {
+        day: copiedDay,
+        names: takenOver(form.fields, { state, copied: opened.state, empty }).filter(
+          (name) => !draft.changed?.includes(name),
+        ),
+      },
     /** The fields that still hold what the last fill has put in. */
     filled: Object.keys(draft.filled ?? {}).filter((name) => draft.filled![name] === state[name]),
     /** For a fill, which may come while the form is off the screen. */

@@ -26,9 +26,16 @@ export const readFields = (
   fields: readonly Field[],
   storedOf: (field: Field) => unknown,
   context: FormContext,
-) => Object.fromEntries(fields.map((field) => [field.name, readValue(field, storedOf(field), context)]));
+  isCopy = false,
+) =>
+  Object.fromEntries(
+    fields.map((field) => {
+      const stored = isCopy && field.isFresh ? field.proposed?.(context) : storedOf(field);
+      return [field.name, readValue(field, stored, context, isCopy)];
+    }),
+  );
 
-function readValue(field: Field, stored: unknown, context: FormContext): FormState[string] {
+function readValue(field: Field, stored: unknown, context: FormContext, isCopy: boolean): FormState[string] {
   const { type, item, options, other, clean = (text) => text } = field;
   if (type === 'icd10') return icd10CodesOf(stored);
   if (type === 'choices') return chosenOf(field, stored);
@@ -36,7 +43,7 @@ function readValue(field: Field, stored: unknown, context: FormContext): FormSta
   if (item) {
     const items = Array.isArray(stored) ? stored.filter((each) => each && typeof each === 'object') : [];
     if (!items.length) return initialOf(field, context);
-    return items.map((each) => readFields(item.fields, ({ name }) => each[name], context));
+    return items.map((each) => readFields(item.fields, ({ name }) => each[name], context, isCopy));
   }
   const value = typeof stored === 'string' || typeof stored === 'number' ? clean(String(stored)) : '';
   if (field.isStoredAsPrinted) return printedDayOf(value);
@@ -61,6 +68,16 @@ export const icd10CodesOf = (stored: unknown): string[] => [
 /** The options that a stored list names, in the order of the options. */
 export const chosenOf = ({ options = [] }: Pick<Field, 'options'>, stored: unknown): string[] =>
   options.map(({ value }) => value).filter((value) => asArray(stored).includes(value));
+
+/** The fields of a copy that still hold what was true on the day of the document, such as a period or a pregnancy. */
+export const takenOver = (
+  fields: readonly Field[],
+  { state, copied, empty }: Record<'state' | 'copied' | 'empty', FormState>,
+): string[] =>
+  fields
+    .filter(({ isPassing, means = '' }) => isPassing || ['nearest', 'next'].includes(means))
+    .map(({ name }) => name)
+    .filter((name) => state[name] === copied[name] && state[name] !== empty[name]);
 
 export const isActive = (field: Field, state: FormState): boolean =>
   [field.shownIf, field.enabledIf].every((condition) => !condition || condition(state));

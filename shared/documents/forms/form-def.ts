@@ -130,6 +130,8 @@ export interface Field {
   measure?: keyof LatestMeasures;
   /** A copy starts from the initial or proposed value. */
   isFresh?: boolean;
+  /** It may have been true only when the document was written, so a copy says from when it is. Days to come always do. */
+  isPassing?: boolean;
   /** The body's field, where it has another name. */
   sentAs?: string;
   /** While either is false, the field is stored empty. What was typed stays in the state. */

@@ -20,11 +20,10 @@ export function readState(form: KindForm, row: Stored, context: FormContext, isC
   const { fromData = (data) => data } = form;
   const data = layoutOf(form.kind) ? form.unpack?.(row) : fromData(dataOf(row as never));
   const storedOf = (field: Field) => {
-    if (isCopy && field.isFresh) return field.proposed?.(context);
     if (field.type === 'issued') return row.created_at ?? data?.createdAt;
     return valueAt(data, field.name) ?? row[columnOf(form.kind, field) ?? ''];
   };
-  const state = readFields(form.fields, storedOf, isCopy ? context : { ...context, expiry: null });
+  const state = readFields(form.fields, storedOf, isCopy ? context : { ...context, expiry: null }, isCopy);
   return { ...state, ...form.read?.(row, state, context) };
 }
 

@@ -4,7 +4,7 @@ import { missingNursingActFields } from '../kinds/acts/form.ts';
 import { type DocumentKind, documentKinds, typesOf } from '../kinds/kinds.ts';
 import { layoutOf, rowOf } from '../pages/row-of.ts';
 import { formFieldSchema } from './field-schema.ts';
-import { activeState, emptyState, problemsOf } from './field-values.ts';
+import { activeState, emptyState, problemsOf, takenOver } from './field-values.ts';
 import { endBeforeStart } from './fields.ts';
 import { filled } from './filled.fixture.ts';
 import type { FormState } from './form-def.ts';
@@ -185,6 +185,44 @@ test('a copy takes the proposed expiry, and an edit keeps having none', async ()
     '2026-09-04',
   );
   expect(readState(form, { date_expiration: null }, proposing).dateExpiration).toBe('');
+});
+
+test.each<[DocumentKind, FormState, string[]]>([
+  [
+    'certTravail',
+    {
+      dateDebutIncap: '2025-03-03',
+      dateFinIncap: '2025-03-07',
+      isAccident: true,
+      accidentDate: '2025-03-02',
+    },
+    ['dateDebutIncap', 'dateFinIncap'],
+  ],
+  [
+    'certScolaire',
+    { isIncapSchool: true, fromDate: '2025-03-03', toDate: '2025-03-07' },
+    ['fromDate', 'toDate'],
+  ],
+  [
+    'certFamiliales',
+    { startDateOfIncapacity: '2025-03-03', endDateOfIncapacity: '2025-03-07' },
+    ['startDateOfIncapacity', 'endDateOfIncapacity'],
+  ],
+  ['certMaternite', { estimatedDueDate: '2025-08-03' }, ['estimatedDueDate']],
+  [
+    'imagerie',
+    { examen: 'Scanner', isPregnant: true, renalInsufficiency: true, renalDFG: '58' },
+    ['isPregnant', 'renalDFG'],
+  ],
+  ['rapportR1', { dateExpiration: '2025-09-03' }, []],
+])('a copied %s says which of its facts are of a former day', async (kind, typed, names) => {
+  const { form, row } = await open(kind, typed);
+  const empty = emptyState(form.fields, context);
+  const copied = readState(form, row, context, true);
+  expect(takenOver(form.fields, { state: copied, copied, empty })).toEqual(names);
+  const [first] = names;
+  const state = { ...copied, ...(first && { [first]: '2026-03-04' }) };
+  expect(takenOver(form.fields, { state, copied, empty })).toEqual(names.slice(1));
 });
 
 test.each<[FormState, string[]]>([

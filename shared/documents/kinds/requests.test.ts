@@ -151,13 +151,23 @@ test('the latest measures are proposed in a new request, never in a stored one',
     expect(readState(form, { data: {} }, context, isCopy)).toMatchObject({ taille: '', poids: '' });
 });
 
-test('the copy of a care plan takes the identity and the date afresh, and an edit takes nothing', async () => {
+test('the copy of a care plan takes the identity and the date afresh, no validity and no expiry, and an edit takes all', async () => {
   const { form } = await open('pai');
-  const row = { data: { maladie: 'Asthme', signatureDate: '01/09/2024' } };
-  expect(readState(form, row, context)).toMatchObject({ eleveNom: '', signatureDate: '2024-09-01' });
+  const medicaments = [{ medicament: 'Salbutamol', datePeremption: '30/06/2025' }];
+  const validity = { validiteDebut: '15/09/2024', validiteFin: '15/07/2025' };
+  const row = { data: { maladie: 'Asthme', signatureDate: '01/09/2024', ...validity, medicaments } };
+  expect(readState(form, row, context)).toMatchObject({
+    eleveNom: '',
+    signatureDate: '2024-09-01',
+    validiteFin: '2025-07-15',
+    medicaments: [{ medicament: 'Salbutamol', datePeremption: '2025-06-30' }],
+  });
   expect(readState(form, row, context, true)).toMatchObject({
     eleveNom: 'Muller',
     maladie: 'Asthme',
     signatureDate: '2026-03-04',
+    validiteDebut: '',
+    validiteFin: '',
+    medicaments: [{ medicament: 'Salbutamol', datePeremption: '' }],
   });
 });

@@ -17,6 +17,7 @@ export const form: FormDef = {
     }),
     flag('isPregnant', text('imagerieMedicaleModal.grossesse', 'Grossesse'), {
       heading: text('imagerieMedicaleModal.informationsSupplementaires', 'Informations supplémentaires'),
+      isPassing: true,
       meaning: 'The patient is pregnant',
     }),
     flag(
@@ -35,12 +36,16 @@ export const form: FormDef = {
     flag('anticoagulantTreatment', text('imagerieMedicaleModal.anticoagulant', 'Traitement anticoagulant'), {
       meaning: 'Anticoagulant treatment',
     }),
-    flag('infection', text('imagerieMedicaleModal.infection', 'Infection'), { meaning: 'Infection' }),
+    flag('infection', text('imagerieMedicaleModal.infection', 'Infection'), {
+      isPassing: true,
+      meaning: 'Infection',
+    }),
     flag('renalInsufficiency', text('imagerieMedicaleModal.insuffisanceRenale', 'Insuffisance rénale'), {
       meaning: 'Renal failure',
     }),
     line('renalDFG', text('imagerieMedicaleModal.dfg', 'DFG (ml/min/1,73m²)'), {
       isNested: true,
+      isPassing: true,
       meaning: 'Glomerular filtration rate',
     }),
     flag('previousExams', text('imagerieMedicaleModal.examensAnterieurs', 'Examens antérieurs'), {

@@ -89,7 +89,7 @@ const sectionsOf: Record<PaiType, Field[][]> = {
   arret: [
     shared.identite,
     section('Arrêt du PAI', [
-      ...all(dayThat('nearest'), { dateArret: 'Date de l’arrêt' }),
+      ...all(dayThat('nearest'), { dateArret: 'Date de l’arrêt' }, { isFresh: true }),
       ...all(area, { motifArret: 'Motif' }),
     ]),
     shared.signatureMedecin,

@@ -59,8 +59,12 @@ export const entete = section('En-tête', [
     indeterminee: 'Durée indéterminée',
     validite: 'Validité pour une période',
   }),
-  ...all(dayThat('nearest'), { validiteDebut: 'Validité du' }, { isHalf: true }),
-  ...all(dayThat('next'), { validiteFin: 'Validité au' }, { after: 'validiteDebut', isEnd: true }),
+  ...all(dayThat('nearest'), { validiteDebut: 'Validité du' }, { isHalf: true, isFresh: true }),
+  ...all(
+    dayThat('next'),
+    { validiteFin: 'Validité au' },
+    { after: 'validiteDebut', isEnd: true, isFresh: true },
+  ),
 ]);
 
 export const enteteIndeterminee = section('En-tête', [
@@ -133,7 +137,9 @@ export const trousseUrgence = ({ hasExpiry }: { hasExpiry: boolean }) =>
       { medicaments: 'Contenu / Médicaments' },
       [
         ...all(line, { medicament: 'Médicament' }, { isHalf: hasExpiry }),
-        ...(hasExpiry ? all(dayThat('next'), { datePeremption: 'Date de péremption' }) : []),
+        ...(hasExpiry
+          ? all(dayThat('next'), { datePeremption: 'Date de péremption' }, { isFresh: true })
+          : []),
       ],
       4,
     ),
