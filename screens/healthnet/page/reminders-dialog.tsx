@@ -22,7 +22,8 @@ export function RemindersDialog({ level, rows, onClose }: Props) {
   const request = useRequest();
   const paper = reminderPapers[level];
   const letters = useQuery({
-    queryKey: ['healthnet-reminders', useId()],
+    // What is paid or reminded meanwhile, at another workstation, leaves the rows, and its letter isn't printed.
+    queryKey: ['healthnet-reminders', useId(), rows.map(({ key }) => key)],
     gcTime: 0,
     async queryFn() {
       const printed: DueRow[] = [];
