@@ -35,11 +35,16 @@ export async function bench() {
     );
 
     db.run`UPDATE invoices SET paid_by_patient_at = NULL, paid_by_cns_at = NULL WHERE id > 180000`;
+    // As at a paediatrician's: each patient's invoices go to somebody else, who pays them.
+    db.run`
+      INSERT INTO patient_relations (patient_id, related_patient_id, relation_type)
+      SELECT id, id % 20000 + 1, 'guardian' FROM patients`;
+    const payerOf = (invoice: number) => ((invoice * 7919) % 20_000) + 2;
     const transfers = Array.from({ length: 2000 }, (_, n) => ({
       message: [`Facture ${180_001 + n * 7}`, `Consultation ${1900000000001 + n}`, 'Honoraires de mars'][
         n % 3
       ]!,
-      payerName: `MULLER${n} ELISE${n % 97}`,
+      payerName: `MULLER${payerOf(180_001 + n * 7) % 3571} ELISE${payerOf(180_001 + n * 7) % 97}`,
       amountCents: 5368,
     }));
     const matching = {

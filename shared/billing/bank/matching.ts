@@ -112,8 +112,7 @@ function proposalFor(transfer: Transfer, open: Index, paid: Index, explained: Se
   const hasAmount = (candidate: Candidate) => paysExactly(transfer.amountCents, candidate);
   const isNumbered = (candidate: Candidate) => clues.numbers.has(quotedId(candidate));
   const best = (found: Candidate[]) => narrowed(narrowed(found, hasAmount), isNumbered);
-  const isWritten = (name: string) =>
-    spelled(name).some((words) => clues.names.has(words.slice(0, MOST_JOINED).join('')));
+  const isWritten = (name: string) => keysOfName(name).some((key) => clues.names.has(key));
   const isFirstNamed = ({ firstName }: PayerNames) =>
     spelled(firstName).some(([first = '']) => clues.names.has(first));
   const hasFamilyName = ({ surname, maidenName }: PayerNames) => isWritten(surname) || isWritten(maidenName);
@@ -124,7 +123,7 @@ function proposalFor(transfer: Transfer, open: Index, paid: Index, explained: Se
   // Who pays for several people may have mistaken the number: it must be the only one of them that owes this sum.
   const isFromAddressee = (candidate: Candidate) =>
     isAddressed(candidate) &&
-    !open.all.some(
+    !lookUp(open.byPayer, [...clues.names]).some(
       (other) =>
         other.patientId !== candidate.patientId &&
         hasAmount(other) &&
@@ -235,32 +234,36 @@ function ofNewbornAndDay(indexes: Index[], run: string): Candidate[] {
 const quotedId = ({ invoiceId, number }: Candidate): string => (invoiceId < 0 ? number : String(invoiceId));
 
 type Lookup = Map<string, Candidate[]>;
-type Index = Record<'byText' | 'byNumber' | 'byMatricule' | 'bySurname', Lookup> & {
-  all: readonly Candidate[];
-};
+/** `byPayer` has the open invoices only, by the family names and organisations that may pay them. */
+type Index = Record<'byText' | 'byNumber' | 'byMatricule' | 'bySurname' | 'byPayer', Lookup>;
 
 const lookUp = (lookup: Lookup, keys: readonly string[]): Candidate[] =>
   keys.flatMap((key) => lookup.get(key) ?? []);
 
 function indexed(candidates: readonly Candidate[]): Index {
   const index: Index = {
-    all: candidates,
     byText: new Map(),
     byNumber: new Map(),
     byMatricule: new Map(),
     bySurname: new Map(),
+    byPayer: new Map(),
   };
   for (const candidate of candidates) {
     const add = (lookup: Lookup, key: string) => {
       if (key && !lookup.get(key)?.push(candidate)) lookup.set(key, [candidate]);
     };
-    const { number, memoireId, matricule, surname, paidAt, isPaidByBank } = candidate;
+    const { number, memoireId, matricule, surname, paidAt, isPaidByBank, addressee } = candidate;
     for (const reference of new Set([quotedId(candidate), number, memoireId])) {
       const key = reference ? wordsOf(reference).join('') : '';
       add(/^\d{1,8}$/.test(key) ? index.byNumber : index.byText, key);
     }
     if (matricule.length === 13) add(index.byMatricule, matricule);
     if (!paidAt || isPaidByBank) for (const words of spelled(surname)) add(index.bySurname, words.join(''));
+    if (paidAt) continue;
+    const payers = [candidate, addressee].flatMap((payer) =>
+      typeof payer === 'object' ? [payer.surname, payer.maidenName] : (payer ?? []),
+    );
+    for (const key of new Set(payers.flatMap(keysOfName))) add(index.byPayer, key);
   }
   return index;
 }
@@ -271,6 +274,10 @@ const wordsOf = (text: string): string[] => foldName(text).match(/[a-z0-9]+/g) ?
 const spelled = (name: string): string[][] => spellingsOf(name).map(wordsOf);
 
 const MOST_JOINED = 6;
+
+/** A name as `runsOf` joins its words, in each spelling. */
+const keysOfName = (name: string): string[] =>
+  spelled(name).map((words) => words.slice(0, MOST_JOINED).join(''));
 
 /** Each word alone and joined with the next ones, because people and banks put blanks and dashes anywhere. */
 const runsOf = (words: string[]): string[] =>
