@@ -37,5 +37,5 @@ export const monographs: Handler = ({ url }) => {
   if (!id) return undefined;
   return page(`Produit ${id}<link rel="stylesheet" href="look.css">
     <script>document.write('<p>Posologie d’exemple <a href="#end">plus bas</a></p>')</script>
-    <p style="margin-top: 100vh" id="end">Fin de la page</p>`);
+    <p style="margin-top: 100vh" id="end">Fin de la page <a href="#" onclick="return false">Détails</a></p>`);
 };

@@ -59,6 +59,9 @@ test('the page of a medicine has its look and runs its scripts, but reaches noth
   expect(reached).toEqual(['rejected', 'rejected', 'rejected']);
   await frame.locator('a[href="#end"]').click();
   await expect.poll(() => frame.evaluate(() => scrollY)).toBeGreaterThan(0);
+  // Its own script handles this link.
+  await frame.locator('#end a').click();
+  expect(await frame.evaluate(() => scrollY)).toBeGreaterThan(0);
 });
 
 test('without a window, the demo serves its doctors at their ports, to this computer alone', async () => {

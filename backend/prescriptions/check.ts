@@ -74,7 +74,10 @@ function pageOf(response: ServiceResponse): string {
   const html = textOf(response);
   if (!html.trim()) return '';
   const [start = ''] = /^(\s|<\?[^>]*>|<!--[\s\S]*?-->)*(<!doctype[^>]*>)?/i.exec(html) ?? [];
-  const base = element('base', [], { href: response.url, target: '_blank' });
+  // Of two, the first counts.
+  const [, , own = ''] = /<base\s[^>]*?\bhref\s*=\s*(["']?)([^"'\s>]+)\1/i.exec(html) ?? [];
+  const href = URL.parse(own, response.url)?.href ?? response.url;
+  const base = element('base', [], { href, target: '_blank' });
   return `${start}${base}${html.slice(start.length)}`;
 }
 

@@ -193,3 +193,15 @@ test('the check presents the doctor’s certificate, names what it cannot check,
   await testStandIn('VUZO_VIDAL_MONOGRAPHS', monographs);
   expect((await ask('get-vidal-monograph', { vmpId: 11 })).html).toContain('Produit 11');
 });
+
+test('a page of the medicines service keeps the address it gives its relative ones', async () => {
+  const { ask } = withPatient();
+  const pages = ['', '<base href="/look/"><img>', '<base target="_self"><img>'];
+  const { address } = await testStandIn('VUZO_VIDAL_MONOGRAPHS', ({ url }) => ({
+    body: pages[Number(url.pathname.slice(1))],
+  }));
+  const baseOf = async (vmpId: number) =>
+    /<base href="([^"]+)"/.exec((await ask('get-vidal-monograph', { vmpId })).html)?.[1];
+  expect(await baseOf(1)).toBe(new URL('/look/', address).href);
+  expect(await baseOf(2)).toBe(new URL('/2', address).href);
+});
