@@ -142,7 +142,7 @@ test('the payment shows its own patient’s acts, and writing the invoice ends t
 
 test('an unpaid invoice without an account says so, and leads to the field that prints', async () => {
   await page.goto(new URL('/misc/bank-accounts', page.url()).href, { waitUntil: 'networkidle0' });
-  await page.focus('textarea');
+  await page.locator('textarea').click();
   await pressWithControl(page, 'a');
   await page.keyboard.press('Backspace');
   await page.keyboard.press('Tab');
