@@ -295,6 +295,26 @@ test('an amount is what was typed, also in haste, and no arrow key changes it', 
   await press('Backspace', 'Backspace');
   await page.keyboard.type('12,5');
   expect(await state()).toMatchObject({ amount: 12.5 });
+  // Corrected before its comma.
+  await page.keyboard.press('Home');
+  await press('Delete', 'Delete');
+  await page.keyboard.type('35');
+  expect(await state()).toMatchObject({ amount: 35.5 });
+  for (const [typed, amount, left] of [
+    ['12.50', 12.5, '12,50'],
+    [',50', 0.5, '0,50'],
+    ['1.234,50', 1234.5, '1234,50'],
+  ] as const) {
+    await chord('a');
+    await page.keyboard.type(typed);
+    expect(await state()).toMatchObject({ amount });
+    await press('Tab');
+    await expect.poll(shown).toBe(left);
+    await page.focus('::-p-aria(Montant)');
+  }
+  await chord('a');
+  await page.keyboard.sendCharacter('1 234,56 €');
+  expect(await state()).toMatchObject({ amount: 1234.56 });
 });
 
 test('Backspace held to erase a word leaves the choices before it, and one press removes one', async () => {

@@ -118,6 +118,7 @@ test('an amount is read as people type it', () => {
   for (const [typed, amount] of [
     ['12,5', 1250],
     ['12.50', 1250],
+    [',50', 50],
     ['1.234,50', 123450],
     ['1.234', 123400],
   ] as const) {
@@ -125,5 +126,5 @@ test('an amount is read as people type it', () => {
     expect(steps.every(isAmountBeingTyped)).toBe(true);
     expect(typedAmount(typed)).toBe(amount);
   }
-  expect(['12,345', '1,234.5', 'a', ',5', '-5'].some(isAmountBeingTyped)).toBe(false);
+  expect(['12,345', '1,234.5', 'a', '-5'].some(isAmountBeingTyped)).toBe(false);
 });

@@ -173,11 +173,14 @@ export function paymentChoices(
 }
 
 /**
- * Accepts a partly typed amount: "12,34", "12.34" from the numeric keypad, or "1.234,50". Rejecting the point would
- * turn 12.50 into 1250.
+ * Accepts a partly typed amount: "12,34", ",50", "12.34" from the numeric keypad, or "1.234,50". Rejecting the point
+ * would turn 12.50 into 1250, and rejecting a comma at the start ",50" into 50.
  */
 export const isAmountBeingTyped = (text: string): boolean =>
-  /^(\d+([.,]\d{0,2})?|\d{1,3}\.\d{3}(,\d{0,2})?)?$/.test(text);
+  /^(\d*([.,]\d{0,2})?|\d{0,3}\.\d{3}(,\d{0,2})?)$/.test(text);
+
+/** A pasted amount may be "1 234,50 €". */
+export const withoutCurrency = (text: string): string => text.replace(/\s|€|eur(os?)?/gi, '');
 
 /** Parses such an amount. A point before three digits separates thousands. */
 export const typedAmount = (text: string): Cents => cents(text.replace(/\.(?=\d{3}(,|$))/, ''));

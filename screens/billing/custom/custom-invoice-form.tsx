@@ -261,7 +261,6 @@ function Lines(props: {
             </Table.Td>
             <Table.Td>
               <AmountField
-                max={1_000_000}
                 aria-label={titles.unitPrice}
                 value={line.unitPrice}
                 onChange={(unitPrice) => change(line, { unitPrice })}

@@ -192,7 +192,6 @@ function AmountInput({ amount, onSave }: { amount: number; onSave(amount: number
     <AmountField
       aria-label={t('healthNet.memo.part', 'Part du patient')}
       data-mantine-stop-propagation
-      min={0}
       value={typed}
       onChange={setTyped}
       onBlur={save}

@@ -1,30 +1,35 @@
-import { NumberInput, type NumberInputProps } from '@mantine/core';
+import { TextInput, type TextInputProps } from '@mantine/core';
 import { useState } from 'react';
+import { isAmountBeingTyped, typedAmount, withoutCurrency } from '#shared/billing/payments.ts';
+import { cents, euros } from '#shared/money.ts';
 
-interface Props extends Omit<NumberInputProps, 'value' | 'onInput' | 'onBlur'> {
+interface Props extends Omit<TextInputProps, 'value' | 'onChange' | 'onBlur'> {
+  /** In euros, or '' for none. */
   value: string | number;
+  onChange(value: number | ''): void;
   onBlur?(): void;
 }
 
-/**
- * An amount in euros. Its two decimals are added once it is left: while one types, the caret would jump back before
- * their comma.
- */
-export function AmountField({ value, onBlur, ...input }: Props) {
-  const [isTyping, setTyping] = useState(false);
+const MAX_EUROS = 1_000_000;
+
+/** An amount in euros. It stays as it was typed until it is left. */
+export function AmountField({ value, onChange, onBlur, ...input }: Props) {
+  const [typed, setTyped] = useState<string | null>(null);
   return (
-    <NumberInput
-      hideControls
-      allowNegative={false}
-      decimalScale={2}
-      decimalSeparator=","
-      // Leaving "5.00" untouched would report 5 as a change.
-      trimLeadingZeroesOnBlur={false}
+    <TextInput
+      inputMode="decimal"
+      autoComplete="off"
       {...input}
-      value={isTyping || value === '' ? value : Number(value).toFixed(2)}
-      onInput={() => setTyping(true)}
+      value={typed ?? (value === '' ? '' : euros(cents(value)))}
+      onChange={(event) => {
+        const text = withoutCurrency(event.currentTarget.value);
+        const amount = typedAmount(text) / 100;
+        if (!isAmountBeingTyped(text) || amount > MAX_EUROS) return;
+        setTyped(text);
+        onChange(text && amount);
+      }}
       onBlur={() => {
-        setTyping(false);
+        setTyped(null);
         onBlur?.();
       }}
     />

@@ -1,7 +1,7 @@
 import { type CnsCodeLine, isFilled } from '#shared/billing/act-line.ts';
 import { type CnsCodeTable, isCoveredByCns } from '#shared/billing/codes/cns-codes.ts';
 import { breaksRule } from '#shared/billing/line-checks.ts';
-import { isAmountBeingTyped } from '#shared/billing/payments.ts';
+import { isAmountBeingTyped, withoutCurrency } from '#shared/billing/payments.ts';
 import { typedTime } from '#shared/dates.ts';
 import { type Text, text } from '../../../data/text.ts';
 
@@ -47,7 +47,7 @@ const price: Column = {
   title: text('invoiceLines.price', 'Montant €'),
   width: '6rem',
   align: 'end',
-  plain: (typed) => typed.replace(/\s|€|eur(os?)?/gi, ''),
+  plain: withoutCurrency,
   admits: isAmountBeingTyped,
   isWrong: (line) => isFilled(line) && !line.tarif,
 };
