@@ -90,9 +90,20 @@ async function print(): Promise<void> {
 }
 
 test('what is typed right after a choice stands with the chosen patient, past a question', async () => {
+  // A screen reader names the new focus only if it still finds the old one.
+  await page.evaluate(() => {
+    const old = () => document.body.shadowRoot!.querySelector('textarea');
+    const look = ({ target }: FocusEvent) =>
+      (target as Element).matches('main textarea') &&
+      setTimeout(() => Object.assign(window, { hadOldFocus: !!old() }), 100);
+    document.addEventListener('focusin', look);
+  });
   await page.locator('[data-queue-entry="21"] button ::-p-text(Commencer)').click();
   await page.keyboard.type('Toux');
   await firstText(muller, 'Toux');
+  await page.waitForFunction(
+    () => Reflect.get(window, 'hadOldFocus') && !document.body.shadowRoot!.querySelector('textarea'),
+  );
   await choose('Thill');
   // As dictated or pasted text comes, without a key.
   await page.keyboard.sendCharacter('Fièvre 🤒');

@@ -26,6 +26,8 @@ let awaited: Awaited | null = null;
 const MAX_WAIT_MS = 10_000;
 /** Who hasn't typed for so long reads what the screen says. */
 const PAUSE_MS = 1000;
+/** By then, a screen reader has followed the focus. */
+const SPOKEN_MS = 500;
 let timer = 0;
 let typedAt = 0;
 
@@ -228,7 +230,10 @@ function endWait(): string {
   clearTimeout(timer);
   awaited = null;
   waiting.value = '';
-  waiting.remove();
+  // With the focus it would take the next keys.
+  if (isWaitingFocused()) waiting.remove();
+  // A screen reader doesn't name the new focus if the field that had it before is gone by then.
+  else timer = window.setTimeout(() => waiting.remove(), SPOKEN_MS);
   return text;
 }
 
