@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
 import { addDays, localDay, printedDay } from '#shared/dates.ts';
 import { type Application, startApplication } from './application.ts';
+import { loseAnswerTo } from './lose-answer.ts';
 import { addPractice } from './practice.ts';
 import { testPrinter } from './printer.ts';
 
@@ -78,6 +79,10 @@ test('a bank statement and a CNS statement are settled, and dashboard and report
   await see('Les 15,00 € de trop');
   await click('Annuler');
   await tickBoth.click();
+  // The second attempt finds the payment of the first, which is no other transfer's.
+  await loseAnswerTo(page, 'apply-bank-payments');
+  await click('Noter les paiements (1)');
+  await see('Vuzo ne répond pas');
   await click('Noter les paiements (1)');
   await see('Paiements notés');
 

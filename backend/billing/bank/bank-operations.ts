@@ -52,6 +52,7 @@ export const bankOperations = {
   /** Records transfers on their booking days. Returns for each whether it was: a paid part is never overwritten. */
   'apply-bank-payments': operation('PUT invoices/bank/paid', {
     needs: 'user',
+    once: true, // else a repetition finds its own payments, and the transfers look as if they had come twice
     input: {
       payments: listOf(
         // A fee note has a negated id.
@@ -61,7 +62,7 @@ export const bankOperations = {
       bankAccountId: rowId.nullable(),
     },
     run: ({ payments, bankAccountId }, call) =>
-      call.db.transaction(() => {
+      call.once(() => {
         const { db } = call;
         const cnsAccount = cnsBankAccountIdOf(db);
         const recorded = payments.map(({ invoiceId, part, day }) => {
