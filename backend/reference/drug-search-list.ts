@@ -1,5 +1,5 @@
 import { startsWithDigit, wordsOf } from '#shared/fuzzy-search.ts';
-import { isCombinedOrLiquid } from '#shared/prescriptions/match-medicine.ts';
+import { unusualness } from '#shared/prescriptions/match-medicine.ts';
 import type { DrugEntry } from '#shared/reference/entries.ts';
 import { type Database, sql } from '../core/database.ts';
 
@@ -31,15 +31,22 @@ export function getDrugs(db: Database): DrugEntry[] {
   return inOrderOfStrength(drugs);
 }
 
+const units = new Set(['g', 'mg', 'µg', 'μg', 'mcg', 'ug', 'ml', 'u', 'ui', 'iu', 'ie', 'e']);
+
 /**
- * Each medicine's products in the order of their numbers: "2,5 mg" before "10 mg", and "comprimés" before "comprimés
- * sécables". Combinations and liquids come last: their first number can be smaller than that of the usual tablet.
+ * Each medicine's products in the order of their strengths: "2,5 mg" before "10 mg", and "comprimés" before "comprimés
+ * sécables". Combinations and other forms than tablets come after all others: who has typed "meto" gets no injection.
  */
 function inOrderOfStrength(drugs: readonly DrugEntry[]): DrugEntry[] {
   const keyed = drugs.map((drug) => {
     const words = wordsOf(drug.full_name).map((word) => (startsWithDigit(word) ? Number(word) : word));
-    const strength = words.find((word) => typeof word === 'number') ?? 0;
-    return { drug, key: [words[0] ?? '', Number(isCombinedOrLiquid(drug.full_name)), strength, ...words] };
+    // The number in "Mix 25, 100 U/ml" belongs to the name.
+    const isNumber = (word: string | number) => typeof word === 'number';
+    const strength =
+      words.find((word, index) => isNumber(word) && units.has(`${words[index + 1]}`)) ??
+      words.find(isNumber) ??
+      0;
+    return { drug, key: [unusualness(drug.full_name), words[0] ?? '', strength, ...words] };
   });
   return keyed.sort((one, other) => compareKeys(one.key, other.key)).map(({ drug }) => drug);
 }

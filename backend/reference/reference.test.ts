@@ -34,6 +34,14 @@ const products = [
   'Périndopril/indapamide 2,5 mg/0,625 mg, comprimés',
   'Ibuprofène 20 mg/ml, sirop',
   'Ibuprofène 400 mg, comprimés pelliculés',
+  'Humalog Mix 25 KwikPen 100 U/ml, suspension injectable',
+  'Humalog 100 U/ml, solution injectable',
+  'EpiPen Jr 0,15 mg, solution injectable',
+  'EpiPen 0,3 mg, solution injectable',
+  'Augmentin 1 g/100 mg, poudre pour solution injectable',
+  'Augmentin 500 mg/125 mg, comprimés pelliculés',
+  'Aciclovir 5 %, crème',
+  'Aciclovir 200 mg, comprimés',
 ];
 
 test('a medicine that is typed without its strength is the one with the smallest number', async () => {
@@ -43,6 +51,8 @@ test('a medicine that is typed without its strength is the one with the smallest
   const taken = (typed: string) => products.indexOf(search(typed, 0.5).items[0]?.full_name ?? '');
   const typed = ['bisoprolol', 'biso 5', 'digox', 'clopidogrel', 'paracetamol', 'perindopril', 'ibuprofene'];
   expect(typed.map(taken)).toEqual([2, 1, 5, 7, 10, 11, 14]);
+  // A small number that is no strength, another form and what is made for children don't come first.
+  expect(['humalog', 'epipen', 'augmentin', 'aciclovir'].map(taken)).toEqual([16, 18, 20, 22]);
 });
 
 test('a loaded list of medicines serves every doctor, and old prescriptions keep their names', async () => {

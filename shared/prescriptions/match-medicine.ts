@@ -112,7 +112,7 @@ export function sharedStrengths(one: string, other: string): number {
 /** How the forms begin on the lists of medicines and in the languages of the model. */
 const forms = [
   ['comp', 'cpr', 'tabl'],
-  ['gel', 'caps', 'kaps'],
+  ['gelu', 'caps', 'kaps'],
   ['sirop', 'syrup', 'saft'],
   ['gouttes', 'drops', 'tropfen', 'collyre'],
   ['suppo', 'zapf'],
@@ -123,6 +123,7 @@ const forms = [
   ['patch', 'pflaster', 'dispositif trans'],
   ['inj', 'amp', 'sering', 'syring', 'spritz'],
   ['susp', 'solut', 'losung'],
+  ['gel'],
 ];
 
 const isOfForm = (product: string, form: string): boolean => {
@@ -131,3 +132,16 @@ const isOfForm = (product: string, form: string): boolean => {
     [own, asked].every((text) => starts.some((start) => text.includes(` ${start}`))),
   );
 };
+
+const forChildren = /\b(junior|jr|enfants?|pediatri\w+|nourrissons?|bebes?|kinder|children)\b/;
+
+/**
+ * 0 for the usual tablet or capsule. A combination has more, then any other form, whose numbers can be smaller than those of
+ * a tablet, and what is made for children most.
+ */
+export function unusualness(product: string): number {
+  const text = ` ${fold(product)}`;
+  const isOf = (starts: readonly string[]) => starts.some((start) => text.includes(` ${start}`));
+  const isOtherForm = product.includes('%') || (!forms.slice(0, 2).some(isOf) && forms.slice(2).some(isOf));
+  return Number(isCombinedOrLiquid(product)) + 2 * Number(isOtherForm) + 4 * Number(forChildren.test(text));
+}
