@@ -67,7 +67,9 @@ async function findRemoved(
   { answers, failed }: OfPractice<unknown>,
   ask: Call['ask'],
 ): Promise<DoctorCode[]> {
-  const present = [...(own ? [own] : []), ...answers.map(({ doctor }) => doctor)];
+  // Asking somebody who is silent himself would only double the wait.
+  const isOwnThere = own && !failed.some(({ doctor }) => doctor === own);
+  const present = [...(isOwnThere ? [own] : []), ...answers.map(({ doctor }) => doctor)];
   const isRemoved = async (doctor: DoctorCode) => {
     const [computer, password] = [getServerComputer(doctor), getDoctorClientToken(doctor)];
     const beside = present.find((each) => !computer || getServerComputer(each) === computer);

@@ -190,6 +190,25 @@ test('a colleague whose server is away holds nobody up, and is named', async () 
   });
 });
 
+test('while the own server is switched off, a call of the whole practice waits for it only once', async () => {
+  const [own, colleague] = ['90000007', '90000008'].map(DoctorCode.from) as [DoctorCode, DoctorCode];
+  const asked: string[] = [];
+  const hanging = createServer(({ url }) => void asked.push(url!)).listen(0, '127.0.0.1');
+  await once(hanging, 'listening');
+  setDoctorServerIpAndPort(`127.0.0.1:${(hanging.address() as AddressInfo).port}`, own);
+  setDoctorServerIpAndPort(`127.0.0.1:${await freePort()}`, colleague);
+  for (const each of [own, colleague]) setDoctorClientToken('s3cret', each);
+  onTestFinished(() => {
+    hanging.close().closeAllConnections();
+    for (const each of [own, colleague]) setDoctorClientToken('', each);
+  });
+  const caller = { window: 'w', address: null, doctor: own, password: null };
+  expect(await dispatch('search-practice-patients', { q: 'muller' }, caller)).toMatchObject({
+    failed: expect.arrayContaining([{ doctor: colleague, code: 'server_unreachable' }]),
+  });
+  expect(asked.filter((url) => url.includes('/proof'))).toHaveLength(1);
+});
+
 test('a search and a record go on without a colleague whose computer sleeps, unless a program decides by its result', async () => {
   const colleague = DoctorCode.from('90000006');
   // He was there a moment ago, so only the next question finds out.
