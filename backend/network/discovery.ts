@@ -88,7 +88,8 @@ export async function provesToken(
   });
   if (proven?.computer && doctor) {
     const known = getServerComputer(doctor);
-    if (!known) setServerComputer(proven.computer, doctor);
+    if (!known || (known !== proven.computer && isHisFormerServer(address, doctor)))
+      setServerComputer(proven.computer, doctor);
     else if (known !== proven.computer || isOlderClone(doctor, proven))
       refuse('server_unreachable', { other: { address: proven.address, lastEntry: proven.lastEntry } });
     keepState(doctor, proven);
@@ -107,6 +108,18 @@ const hostOf = (address: string): string => address.split(':')[0]!;
 function isOlderClone(doctor: DoctorCode, { address, lastEntry }: ProvenComputer): boolean {
   const known = getServerState(doctor);
   return !!known && !!lastEntry && hostOf(address) !== known.host && lastEntry < known.lastEntry;
+}
+
+/**
+ * Earlier versions noted a colleague's new computer also for whoever stayed at the former one. It has never served him, and is
+ * known at another host than his.
+ */
+function isHisFormerServer(address: string, doctor: DoctorCode): boolean {
+  const [host, noted] = [hostOf(addressOfDoctor(doctor)), getServerComputer(doctor)];
+  if (getServerState(doctor) || hostOf(address) !== host) return false;
+  return knownDoctors().some(
+    (each) => getServerComputer(each) === noted && hostOf(addressOfDoctor(each)) !== host,
+  );
 }
 
 function keepState(doctor: DoctorCode, { address, lastEntry }: ProvenComputer): void {

@@ -149,6 +149,24 @@ test('a workstation goes to another computer only if somebody says so, and his c
   expect(getServerComputer(elsewhere)).toBe('server');
 });
 
+test('whoever stayed at the former server is there again, although an earlier version noted his colleague’s new one', async () => {
+  const [colleague, stayed] = ['90000006', '90000004'].map(DoctorCode.from) as [DoctorCode, DoctorCode];
+  const [server, copy] = [await computer('server', null), await computer('copy', null, '127.0.0.9')];
+  const find = () =>
+    dispatch('find-server', { everywhere: false }, { ...caller, doctor: stayed }).catch(({ code }) => code);
+  setDoctorClientToken('s3cret', stayed);
+  onTestFinished(() => setDoctorClientToken('', stayed));
+  setServerState(null, stayed);
+  setDoctorServerIpAndPort(server, stayed);
+  for (const each of [colleague, stayed]) setServerComputer('a new one', each);
+  setDoctorServerIpAndPort(server, colleague);
+  expect(await find()).toBe('server_unreachable');
+  setDoctorServerIpAndPort(copy, colleague);
+  await expect(provesToken(copy, 's3cret', stayed)).rejects.toThrow('server_unreachable');
+  expect(await find()).toBe(true);
+  expect(getServerComputer(stayed)).toBe('server');
+});
+
 test.each([
   ['the server with a new address', '127.0.0.9', '2026-03-03 10:15:01', true],
   ['its restored backup', '127.0.0.1', '2026-01-01 08:00:00', true],
