@@ -71,6 +71,12 @@ test.each<[string, string[], number[], number]>([
     0,
   ],
   [
+    'one column whose sign tells the debits',
+    [bgl.replace('Montant', 'Montant (débit -)'), `${day};Muster;63,50;EUR`, `${day};Loyer;-900,00;EUR`],
+    [6350],
+    0,
+  ],
+  [
     'debits and a balance',
     [bgl, `${day};Loyer;-900,00;EUR`, `${day};Avis;0,00;EUR`, '', 'Solde;;9.000,00'],
     [],

@@ -46,9 +46,11 @@ const formats: Record<Bank, Format> = {
       const fields = rest.slice(0, 4);
       const amounts = fields.map(readAmount);
       const at = amounts.findIndex(Boolean);
+      const isOfCredits = (heading: string) => /cr[ée]dit/i.test(heading);
+      const heading = headings.slice(3)[at] ?? '';
       const isDebit =
         fields.some((field) => /^(-|d|db|d[ée]bit)$/i.test(field)) ||
-        /^(?!.*cr[ée]dit).*d[ée]bit/i.test(headings.slice(3)[at] ?? '');
+        (/d[ée]bit/i.test(heading) && !isOfCredits(heading) && headings.some(isOfCredits));
       const amountCents = isDebit ? 0 : (amounts[at] ?? (amounts.includes(0) ? 0 : null));
       return { date, valueDate, kind: '', ...divided(message), amountCents };
     },
