@@ -106,6 +106,15 @@ test('a list of suggestions says what Enter takes, while one types and after an 
   expect(await marked()).toMatch(/consultation/i);
   await page.keyboard.press('Escape');
   await expect.poll(marked).toBeNull();
+
+  // This list has no field: the keys go to the button that opened it.
+  await goTo('/tasks');
+  await page.locator('main button::-p-text(Filter)').click();
+  await page.waitForSelector('[role=option]');
+  await page.keyboard.press('ArrowDown');
+  await expect.poll(marked).toBeTruthy();
+  await page.keyboard.press('Escape');
+  await expect.poll(marked).toBeNull();
 });
 
 /** Goes there as a link does. To load the application anew for each page takes several times as long. */

@@ -25,6 +25,9 @@ export function speakMarkedOption(list: HTMLElement | null) {
 function fieldOf(list: HTMLElement): Element | null {
   const controlling = `[aria-controls="${list.id}"]`;
   const field = document.querySelector(`${controlling}:focus`) ?? document.querySelector(controlling);
-  // A field names its list only once it is drawn again after the opening. A closed list can stay mounted.
-  return field ?? (list.checkVisibility() ? document.querySelector('input:focus, textarea:focus') : null);
+  // A field names its list only once it is drawn again after the opening, and a button never does. A closed list can stay
+  // mounted.
+  return (
+    field ?? (list.checkVisibility() ? document.querySelector(':is(input, textarea, button):focus') : null)
+  );
 }
