@@ -203,6 +203,7 @@ test.each<[DocumentKind, FormState, string[]]>([
     { isIncapSchool: true, fromDate: '2025-03-03', toDate: '2025-03-07' },
     ['fromDate', 'toDate'],
   ],
+  ['certScolaire', { isConsultationActive: true, consultationDate: '2025-03-03' }, ['consultationDate']],
   [
     'certFamiliales',
     { startDateOfIncapacity: '2025-03-03', endDateOfIncapacity: '2025-03-07' },

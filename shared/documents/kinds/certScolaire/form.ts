@@ -84,6 +84,7 @@ export const form: FormDef = {
     day('consultationDate', text('certificateScolareModal.consultationDate', 'Date de la consultation'), {
       ...consultation,
       means: 'lastOrSoon',
+      isPassing: true,
       initial: today,
       isRequired: true,
       meaning: 'Date of the consultation (certificate of presence at a consultation)',
