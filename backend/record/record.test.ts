@@ -124,18 +124,18 @@ test('a draft knows when it was begun, also once it was typed on or joined with 
   expect(await begun()).toEqual(['2026-03-14 11:00:00']);
 });
 
-test('measures that wait in a draft are of the day on which they were last changed, whatever else is typed', async () => {
+test('a weight that waits in a draft is of the day on which it was typed, whatever else is typed since', async () => {
   const { ask, patientId } = withPatient();
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const days = [];
-  for (const [day, weight, reason] of [
-    ['2025-03-12', 84, 'Toux'],
-    ['2026-03-13', 84, 'Toux et fièvre'],
-    ['2026-03-14', 57, 'Fièvre'],
+  for (const [day, measures, reason] of [
+    ['2025-03-12', { poi: '84' }, 'Toux'],
+    ['2026-03-13', { sys: '128', tai: '165', poi: '84' }, 'Toux et fièvre'],
+    ['2026-03-14', { sys: '128', tai: '165', poi: '57' }, 'Fièvre'],
   ] as const) {
     vi.setSystemTime(new Date(`${day}T09:00:00`));
-    const texts = { 1: reason, 4: JSON.stringify({ poi: String(weight) }) };
+    const texts = { 1: reason, 4: JSON.stringify(measures) };
     for (const [typeId, text] of Object.entries(texts))
       await ask('update-auto-saving', { patientId, consultation_data_type_id: Number(typeId), text });
     const drafts = await ask('get-auto-savings-by-patient-id', { patientId });

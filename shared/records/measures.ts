@@ -45,6 +45,16 @@ export function parseMeasurements(text: string | null | undefined): Measurements
   return values;
 }
 
+/**
+ * Whether a changed text of measures holds another weight or, without one, another height. A blood pressure, or a height,
+ * that is typed beside a forgotten weight doesn't make that one today's.
+ */
+export function isMeasuredAnew(before: string | null | undefined, now: string | null | undefined): boolean {
+  const [old, present] = [parseMeasurements(before), parseMeasurements(now)];
+  const key = present.poi ? 'poi' : 'tai';
+  return present[key] !== old[key];
+}
+
 /** Returns the text to store, with the BMI brought up to date. Without a value it is empty, not "{}". */
 export function measurementsText(values: Measurements, bmiFormula?: string | null): string {
   const complete = { ...values, imc: computeBmi(values, bmiFormula) };

@@ -5,6 +5,7 @@ import {
   parseConsultationData,
   prescriptionDraftTypes,
 } from '#shared/records/consultations.ts';
+import { isMeasuredAnew } from '#shared/records/measures.ts';
 import { mergeDraft } from '#shared/records/merge-draft.ts';
 import { afterCommit } from '../../core/data/after-commit.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
@@ -35,7 +36,7 @@ export const draftText = (content: Content): string =>
 
 /**
  * Stores a draft, or deletes it if it is empty. What is written on keeps the time at which it was begun, except for the
- * measures: they count as taken when they were last changed.
+ * measures: they count as taken when the weight was last changed.
  */
 export function writeDraft(
   db: Database,
@@ -53,12 +54,12 @@ export function writeDraft(
     return;
   }
   requirePatient(db, patientId);
+  const before = db.value<string | null>`SELECT text FROM auto_savings
+    WHERE patient_id = ${patientId} AND ${column} = ${typeId}`;
   db.run`INSERT INTO auto_savings (patient_id, ${column}, text, begun_at)
     VALUES (${patientId}, ${typeId}, ${text}, ${localMoment()})
-    ON CONFLICT (patient_id, ${column}) DO UPDATE SET text = excluded.text, begun_at = CASE
-      WHEN text IS NOT excluded.text AND consultation_data_type_id IN (
-        SELECT id FROM consultation_data_types WHERE is_health_parameters = 1) THEN excluded.begun_at
-      ELSE begun_at END`;
+    ON CONFLICT (patient_id, ${column}) DO UPDATE SET text = excluded.text,
+      begun_at = iif(${isMeasuredAnew(before, text)}, excluded.begun_at, begun_at)`;
 }
 
 /**

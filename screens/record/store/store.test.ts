@@ -273,12 +273,12 @@ test('a visit that was begun on Monday, typed on Wednesday evening and left open
   expect([visit.begunEarlier, visit.usualMoment]).toEqual(['2026-03-09 10:00:00', '2026-03-11 18:30:00']);
 });
 
-test('measures are of the day on which somebody last changed them, here or elsewhere', () => {
+test('a weight is of the day on which somebody last changed it, here or elsewhere', () => {
   vi.setSystemTime(new Date('2026-03-14T09:00:00'));
   const { visit } = backEnd();
   expect(visit.measuredAt(4)).toBeNull();
   visit.receive({ 1: 'toux', 4: '{"poi":"84"}' }, { 1: '2025-03-09 10:00:00', 4: '2025-03-09 10:00:00' });
-  visit.setTexts({ 1: 'toux sèche' });
+  visit.setTexts({ 1: 'toux sèche', 4: '{"sys":"128","poi":"84"}' });
   expect(visit.measuredAt(4)).toBe('2025-03-09 10:00:00');
   visit.setTexts({ 4: '{"poi":"57"}' });
   expect(visit.measuredAt(4)).toBe('2026-03-14 09:00:00');

@@ -1,4 +1,5 @@
 import { localDay, localMoment } from '#shared/dates.ts';
+import { isMeasuredAnew } from '#shared/records/measures.ts';
 import { mergeDraft } from '#shared/records/merge-draft.ts';
 import { Observable } from '../../data/observable.ts';
 import { Drafts, type Texts, typeIdsOf } from './drafts.ts';
@@ -28,8 +29,8 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
   /** When something was last typed, in local time. */
   #typedAt = '';
   #begun: BegunTimes = {};
-  /** When each text was last changed in this window, in local time. */
-  #changed: BegunTimes = {};
+  /** When the measures were last taken anew in this window, in local time. */
+  #measured: BegunTimes = {};
   #saving: Promise<boolean> | null = null;
   /** The texts as they stood when the user asked to save them. What is typed from then on is another visit. */
   #asked: Texts = {};
@@ -73,9 +74,9 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
     return first && first.slice(0, 10) < localDay() ? first : null;
   }
 
-  /** When the measures were last changed, in local time, whoever did it. Null if nobody knows it. */
+  /** When the measures were taken, in local time, whoever typed them. Null if nobody knows it. */
   measuredAt(typeId: number): string | null {
-    return [this.#begun[typeId] ?? '', this.#changed[typeId] ?? ''].sort()[1] || null;
+    return [this.#begun[typeId] ?? '', this.#measured[typeId] ?? ''].sort()[1] || null;
   }
 
   /** The moment that the visit gets if nobody chooses: its own, or that of the last typing on a later day. Today's is now. */
@@ -126,7 +127,8 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
     this.#typedAt = localMoment();
     for (const typeId of typeIdsOf(changes)) {
       this.#typed.add(typeId);
-      this.#changed = { ...this.#changed, [typeId]: this.#typedAt };
+      if (isMeasuredAnew(this.state.texts[typeId], changes[typeId]))
+        this.#measured = { ...this.#measured, [typeId]: this.#typedAt };
       if (!this.state.texts[typeId]?.trim()) this.#begin(typeId);
     }
     this.update({ texts: { ...this.state.texts, ...changes } });
