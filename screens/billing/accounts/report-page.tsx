@@ -152,7 +152,7 @@ function CustomInvoicesLeftOut({ period: { from, to } }: { period: ReportPeriod 
   return (
     <Text mb="sm">
       {t('taxesPage.customLeftOut', 'Les factures libres n’y sont pas.')}{' '}
-      <Anchor component={Link} to="/misc/custom-invoices">
+      <Anchor component={Link} to="/misc/custom-invoices" underline="always">
         {t('taxesPage.customPaid', 'Payées : {{number}} ({{amount}} €)', {
           number: shownCount(count),
           amount: shownAmount(sum),
