@@ -300,6 +300,18 @@ test('an amount is what was typed, also in haste, and no arrow key changes it', 
   await press('Delete', 'Delete');
   await page.keyboard.type('35');
   expect(await state()).toMatchObject({ amount: 35.5 });
+  await press('Tab');
+  await page.focus('::-p-aria(Montant)');
+  // Corrected behind the 35, once with a key too many.
+  for (const [typed, amount] of [
+    [',75', 35.75],
+    ['.80', 35.8],
+    ['a6', 356.8],
+  ] as const) {
+    await press('Home', 'ArrowRight', 'ArrowRight');
+    await page.keyboard.type(typed);
+    expect(await state()).toMatchObject({ amount });
+  }
   for (const [typed, amount, left] of [
     ['12.50', 12.5, '12,50'],
     [',50', 0.5, '0,50'],

@@ -15,16 +15,24 @@ const MAX_EUROS = 1_000_000;
 /** An amount in euros. It stays as it was typed until it is left. */
 export function AmountField({ value, onChange, onBlur, ...input }: Props) {
   const [typed, setTyped] = useState<string | null>(null);
+  const shown = typed ?? (value === '' ? '' : euros(cents(value)));
   return (
     <TextInput
       inputMode="decimal"
       autoComplete="off"
       {...input}
-      value={typed ?? (value === '' ? '' : euros(cents(value)))}
-      onChange={(event) => {
-        const text = withoutCurrency(event.currentTarget.value);
+      value={shown}
+      onChange={({ currentTarget: field }) => {
+        const caret = field.selectionEnd ?? field.value.length;
+        // A comma or cents that are typed before the old ones replace them.
+        const text = withoutCurrency(field.value)
+          .replace(/[.,]{2}/, ',')
+          .replace(/(,\d\d)\d+$/, '$1');
         const amount = typedAmount(text) / 100;
-        if (!isAmountBeingTyped(text) || amount > MAX_EUROS) return;
+        // Changed in the field itself, or the caret would jump to the end and the next digit get lost.
+        if (!isAmountBeingTyped(text) || amount > MAX_EUROS)
+          return write(field, shown, caret - field.value.length + shown.length);
+        if (text !== field.value) write(field, text, withoutCurrency(field.value.slice(0, caret)).length);
         setTyped(text);
         onChange(text && amount);
       }}
@@ -34,4 +42,9 @@ export function AmountField({ value, onChange, onBlur, ...input }: Props) {
       }}
     />
   );
+}
+
+function write(field: HTMLInputElement, text: string, caret: number): void {
+  field.value = text;
+  field.setSelectionRange(caret, caret);
 }
