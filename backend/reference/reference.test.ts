@@ -42,6 +42,10 @@ const products = [
   'Augmentin 500 mg/125 mg, comprimés pelliculés',
   'Aciclovir 5 %, crème',
   'Aciclovir 200 mg, comprimés',
+  'Fucidin 30 mg, compresses imprégnées',
+  'Fucidin 250 mg, comprimés pelliculés',
+  'Tramadol 40 mg, flacon compte-gouttes',
+  'Tramadol 50 mg, gélules',
 ];
 
 test('a medicine that is typed without its strength is the one with the smallest number', async () => {
@@ -52,7 +56,8 @@ test('a medicine that is typed without its strength is the one with the smallest
   const typed = ['bisoprolol', 'biso 5', 'digox', 'clopidogrel', 'paracetamol', 'perindopril', 'ibuprofene'];
   expect(typed.map(taken)).toEqual([2, 1, 5, 7, 10, 11, 14]);
   // A small number that is no strength, another form and what is made for children don't come first.
-  expect(['humalog', 'epipen', 'augmentin', 'aciclovir'].map(taken)).toEqual([16, 18, 20, 22]);
+  const others = ['humalog', 'epipen', 'augmentin', 'aciclovir', 'fucidin', 'tramadol'];
+  expect(others.map(taken)).toEqual([16, 18, 20, 22, 24, 26]);
 });
 
 test('a loaded list of medicines serves every doctor, and old prescriptions keep their names', async () => {

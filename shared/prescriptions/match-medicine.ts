@@ -109,29 +109,26 @@ export function sharedStrengths(one: string, other: string): number {
   return different < 0 ? own.length : different;
 }
 
-/** How the forms begin on the lists of medicines and in the languages of the model. */
+/** How the forms begin on the lists of medicines and in the languages of the model. A "compte-gouttes" is no tablet. */
 const forms = [
-  ['comp', 'cpr', 'tabl'],
-  ['gelu', 'caps', 'kaps'],
-  ['sirop', 'syrup', 'saft'],
-  ['gouttes', 'drops', 'tropfen', 'collyre'],
-  ['suppo', 'zapf'],
-  ['creme', 'cream'],
-  ['pommade', 'ointment', 'salbe'],
-  ['sachet', 'beutel', 'poudre', 'powder', 'pulver'],
-  ['inhal', 'aerosol', 'spray'],
-  ['patch', 'pflaster', 'dispositif trans'],
-  ['inj', 'amp', 'sering', 'syring', 'spritz'],
-  ['susp', 'solut', 'losung'],
-  ['gel'],
+  / (comp(?!resse|te)|cpr|tabl)/,
+  / (gelu|caps|kaps)/,
+  / (sirop|syrup|saft)/,
+  / (gouttes|drops|tropfen|collyre|compte-g)/,
+  / (suppo|zapf)/,
+  / (creme|cream)/,
+  / (pommade|ointment|salbe)/,
+  / (sachet|beutel|poudre|powder|pulver)/,
+  / (inhal|aerosol|spray)/,
+  / (patch|pflaster|dispositif trans)/,
+  / (inj|amp|sering|syring|spritz)/,
+  / (susp|solut|losung)/,
+  / gel/,
+  / [ck]ompresse/,
 ];
 
-const isOfForm = (product: string, form: string): boolean => {
-  const [own, asked] = [` ${fold(product)}`, ` ${fold(form)}`];
-  return forms.some((starts) =>
-    [own, asked].every((text) => starts.some((start) => text.includes(` ${start}`))),
-  );
-};
+const isOfForm = (product: string, form: string): boolean =>
+  forms.some((begins) => [product, form].every((text) => begins.test(` ${fold(text)}`)));
 
 const forChildren = /\b(junior|jr|enfants?|pediatri\w+|nourrissons?|bebes?|kinder|children)\b/;
 
@@ -141,7 +138,7 @@ const forChildren = /\b(junior|jr|enfants?|pediatri\w+|nourrissons?|bebes?|kinde
  */
 export function unusualness(product: string): number {
   const text = ` ${fold(product)}`;
-  const isOf = (starts: readonly string[]) => starts.some((start) => text.includes(` ${start}`));
+  const isOf = (begins: RegExp) => begins.test(text);
   const isOtherForm = product.includes('%') || (!forms.slice(0, 2).some(isOf) && forms.slice(2).some(isOf));
   return Number(isCombinedOrLiquid(product)) + 2 * Number(isOtherForm) + 4 * Number(forChildren.test(text));
 }
