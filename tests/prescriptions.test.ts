@@ -185,6 +185,9 @@ test('a dose stays with its medicine, and may be taken over for another one', as
   ] as const) {
     await withHeld('Shift', 'Tab');
     await choose(name, product);
+    // A look back at the name changes nothing.
+    await withHeld('Shift', 'Tab');
+    await press('Tab');
     await page.keyboard.type(typed);
     expect(await dose()).toBe(written);
   }

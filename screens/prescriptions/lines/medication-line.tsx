@@ -29,6 +29,9 @@ const isPlainEnter = (event: KeyboardEvent) =>
   event.key === 'Enter' &&
   !(event.shiftKey || event.ctrlKey || event.metaKey || event.nativeEvent.isComposing);
 
+/** Keys after which the text is still selected, also when one comes back from another field or window. */
+const leavesSelection = /^(Shift|Control|Alt|Meta|Tab|F\d+)$/;
+
 function putCaretAtEnd(field: HTMLTextAreaElement | null) {
   field?.setSelectionRange(field.value.length, field.value.length);
 }
@@ -210,7 +213,7 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
               }}
               onKeyDown={(event) => {
                 if (mayGoOn.current && /^([ ,]|Enter)$/.test(event.key)) putCaretAtEnd(event.currentTarget);
-                if (event.key !== 'Shift') mayGoOn.current = false;
+                if (!leavesSelection.test(event.key)) mayGoOn.current = false;
                 if (former && event.key === 'ArrowRight') setInstructions(former.line2 ?? '');
                 if (!isPlainEnter(event)) return;
                 event.preventDefault();
