@@ -22,6 +22,8 @@ test.each([
   ['Bisoprolol 5 mg', 'Bisoprolol 5 mg, comprimés'],
   ['bisoprolol 2.50', 'Bisoprolol 2,5 mg'],
   ['amoxi', null],
+  ['co-amoxi', 'Co-amoxicilline 875 mg/125 mg'],
+  ['co-bisoprolol 5', null],
   ['co amoxi 875 125', 'Co-amoxicilline 875 mg/125 mg'],
   ['heparine 25000', 'Héparine 25 000 UI'],
   ['heparine 25.000 ui', 'Héparine 25 000 UI'],

@@ -65,16 +65,18 @@ export function fuzzySearch<Item>(
           (index > 0 && likenesses[index - 1]![words[place - 1]!]! >= BEGINS),
       );
       const best = Math.max(...candidates.map((id) => ofWord[id]!));
-      if (best >= BEGINS) return true;
+      // The "co" of "co-bisoprolol" isn't the beginning of "comprimés".
+      const isPrefix = kind === 'product' && word.length < 3 && typed[index + 1]?.startsWith('-');
+      if (best >= (isPrefix ? 1 : BEGINS)) return true;
       return kind === 'product' && candidates.some((id) => ofWord[id] === ONE_ERROR) && errors++ === 0;
     });
     return isMeant ? errors : null;
   }
 
   return (query, threshold, limit = 30) => {
-    const typed = wordsOf(query).map(withoutHyphen);
+    const typed = wordsOf(query);
     const likenesses = typed.map((word, index) =>
-      plain.map((other) => likeness(word, other, index === typed.length - 1)),
+      plain.map((other) => likeness(withoutHyphen(word), other, index === typed.length - 1)),
     );
     const best: { rank: number; index: number; errors: number | null }[] = [];
     if (typed.length)
