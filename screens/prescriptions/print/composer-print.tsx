@@ -87,7 +87,16 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
   }
 
   const notice = (
-    <NotesMissingInText {...{ patientId }} typeIds={notedTypesIn(template)} isOfAll={isLetter} />
+    <>
+      <NotesMissingInText {...{ patientId }} typeIds={notedTypesIn(template)} isOfAll={isLetter} />
+      {withoutInstructions.length > 0 && (
+        <Alert color="yellow" role="alert" p="xs">
+          {t('composer.withoutInstructions', 'Sans posologie : {{names}}', {
+            names: withoutInstructions.join(' ; '),
+          })}
+        </Alert>
+      )}
+    </>
   );
   // The letter must not open on a text whose tokens are still to be filled.
   if (isLetter && letterDialog && context)
@@ -109,13 +118,6 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
           : renderPrescription(id, head, { blocks, text }, context)
       }
     >
-      {withoutInstructions.length > 0 && (
-        <Alert color="yellow" role="alert" p="xs">
-          {t('composer.withoutInstructions', 'Sans posologie : {{names}}', {
-            names: withoutInstructions.join(' ; '),
-          })}
-        </Alert>
-      )}
       {hasMedicines && textOf({ textLines }).trim() && (
         <Checkbox
           label={t('composer.includeText', 'Joindre le texte')}
