@@ -46,8 +46,6 @@ export function MedicationLines({ blocks, onChange }: LinesProps) {
     if (blocks.length) box.current?.scrollTo({ top: box.current.scrollHeight });
   }, [blocks.length, added.length]);
 
-  const typedField = (field: 'name' | 'instructions') =>
-    box.current?.lastElementChild?.querySelector<HTMLElement>(`.${classes[field]}`);
   const put = (lines: readonly EditedBlock[], line: EditedBlock) =>
     onChange(line.line1 || line.line2 || line.former ? [...lines, { ...line, tmp: true }] : lines);
 
@@ -80,8 +78,8 @@ export function MedicationLines({ blocks, onChange }: LinesProps) {
   }
 
   function addTyped() {
-    if (typed.line1?.trim()) onChange(withTypedAdded(blocks));
-    typedField('name')?.focus();
+    if (typed.line1?.trim()) flushSync(() => onChange(withTypedAdded(blocks)));
+    goOn();
   }
 
   return (
