@@ -206,6 +206,12 @@ test('a dose stays with its medicine, and may be taken over for another one', as
   expect(await page.$eval(':focus', (field) => (field as HTMLTextAreaElement).value)).toBe(
     '2 le matin, 1 le soir',
   );
+  // A half-typed name finds its products again after a look elsewhere.
+  await withHeld('Shift', 'Tab');
+  await page.keyboard.type('levothyrox 100');
+  await page.focus('[data-first-field] textarea');
+  await page.focus('[data-current] [aria-label=Médicament]');
+  await page.waitForSelector('[data-combobox-selected]::-p-text(Lévothyroxine 100)');
   await page.locator(':focus ~ [aria-label="Retirer cette ligne"]').click();
   await composerHolds(1);
 });

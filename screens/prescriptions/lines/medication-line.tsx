@@ -169,7 +169,7 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
                 rename({ line1: currentTarget.value.replace(/\s*\n\s*/g, ' '), medicationId: null });
               }}
               // Enter takes the same product as before somebody left the half-typed name.
-              onFocus={() => setSearching(!onRemove && !block.isNamed && !isProduct)}
+              onFocus={() => setSearching(!isProduct && (onRemove ? isRenamed.current : !block.isNamed))}
               onKeyDown={onNameKey}
               onBlur={() => {
                 setSearching(false);
