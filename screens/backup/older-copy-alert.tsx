@@ -27,7 +27,7 @@ export function OlderCopyAlert() {
         <Text>
           {t(
             'olderCopy.shared',
-            'Si vous partagiez des patients avec des confrères, ce qu’ils avaient noté manque ici, allergies comprises, même si vous l’aviez complété. Ils peuvent vous le donner avec « Export / Import ».',
+            'Si vous partagiez des patients avec des confrères, ce qu’ils avaient noté manque ici, allergies comprises, même si vous l’aviez complété. Demandez-leur un export fait depuis votre compte chez eux, et importez-le ici avec « Export / Import ».',
           )}
         </Text>
       )}
