@@ -209,8 +209,9 @@ test('a dose stays with its medicine, and may be taken over for another one', as
   // A half-typed name finds its products again after a look elsewhere.
   await withHeld('Shift', 'Tab');
   await page.keyboard.type('levothyrox 100');
+  const name = await page.$(':focus');
   await page.focus('[data-first-field] textarea');
-  await page.focus('[data-current] [aria-label=Médicament]');
+  await name!.focus();
   await page.waitForSelector('[data-combobox-selected]::-p-text(Lévothyroxine 100)');
   await page.locator(':focus ~ [aria-label="Retirer cette ligne"]').click();
   await composerHolds(1);

@@ -59,6 +59,7 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
   const { t } = useTranslation();
   const name = block.line1 ?? '';
   const [isSearching, setSearching] = useState(false);
+  const [isTyping, setTyping] = useState(false);
   const [wasInInstructions, setWasInInstructions] = useState(false);
   const [monograph, setMonograph] = useState<DrugEntry | null>(null);
   const instructions = useRef<HTMLTextAreaElement>(null);
@@ -95,6 +96,13 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
   useLayoutEffect(() => {
     if (proposed && document.activeElement === instructions.current) selectInstructions();
   }, [proposed]);
+
+  /** The former dose shows then, which would move the button that is being clicked. */
+  function stopTyping() {
+    if (document.querySelector(':active'))
+      addEventListener('pointerup', () => setTimeout(() => setTyping(false)), { once: true });
+    else setTyping(false);
+  }
 
   function selectInstructions() {
     instructions.current?.select();
@@ -137,7 +145,7 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
   const addLabel = t('newDrugCombobox.placeholder', 'Ajouter un médicament');
   const instructionsLabel = t('chronicTreatmentList.instructions', 'Posologie');
   // While the name is typed, several lines of it would move the list.
-  const former = isSearching ? undefined : undecided(block);
+  const former = isTyping ? undefined : undecided(block);
   const setInstructions = (line2: string) => {
     const { isProposed: _, former: __, ...line } = block;
     onChange({ ...line, line2 });
@@ -166,6 +174,7 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
               value={name}
               onChange={({ currentTarget }) => {
                 setSearching(true);
+                setTyping(true);
                 rename({ line1: currentTarget.value.replace(/\s*\n\s*/g, ' '), medicationId: null });
               }}
               // Enter takes the same product as before somebody left the half-typed name.
@@ -173,6 +182,7 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
               onKeyDown={onNameKey}
               onBlur={() => {
                 setSearching(false);
+                stopTyping();
                 // The next medicine that is typed here begins without the instructions of this one.
                 if (!name && !onRemove && block.former) onChange({});
               }}
