@@ -239,6 +239,11 @@ test('the composer is kept as a template and as a chronic list, and filled again
     await page.locator(source).click();
     await composerHolds(1);
   }
+  // Typing goes on behind the dose that was filled in.
+  const dose = '[data-current] [aria-label=Posologie]';
+  await page.focus(dose);
+  await page.keyboard.type(', à jeun');
+  expect(await page.$eval(dose, (field) => (field as HTMLTextAreaElement).value)).toBe('Le soir, à jeun');
 });
 
 test('an edit changes its own prescription, and the reprint shows it', async () => {

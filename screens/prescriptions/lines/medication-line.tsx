@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next';
 import type { Found } from '#shared/fuzzy-search.ts';
 import type { MedicationBlock } from '#shared/records/chronic-lists.ts';
 import type { DrugEntry } from '#shared/reference/entries.ts';
+import { putCaretAtEnd } from '../../ui/forms/kept-caret.ts';
 import { VidalMonographModal } from '../check/monograph-dialog.tsx';
 import { lacksInstructions } from '../composer/selection.ts';
 import type { EditedBlock } from '../composer/store.ts';
@@ -31,10 +32,6 @@ const isPlainEnter = (event: KeyboardEvent) =>
 
 /** Keys after which the text is still selected, also when one comes back from another field or window. */
 const leavesSelection = /^(Shift|Control|Alt|Meta|Tab|F\d+)$/;
-
-function putCaretAtEnd(field: HTMLTextAreaElement | null) {
-  field?.setSelectionRange(field.value.length, field.value.length);
-}
 
 /** A name may take several lines, of which the browser's Home and End only reach the ends of one. */
 function goToNameEnd(event: KeyboardEvent<HTMLTextAreaElement>) {
@@ -92,6 +89,11 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
   useEffect(() => {
     if (isSearching) instructions.current?.scrollIntoView({ block: 'nearest' });
   }, [isSearching, name]);
+  // Typing goes on at the end of what was already there.
+  useEffect(() => {
+    putCaretAtEnd(list.targetRef.current as HTMLTextAreaElement | null);
+    putCaretAtEnd(instructions.current);
+  }, []);
   const proposed = block.isProposed ? block.line2 : '';
   useLayoutEffect(() => {
     if (proposed && document.activeElement === instructions.current) selectInstructions();

@@ -32,8 +32,6 @@ export function ConsultationTextField({ id, text, onChange, onBlur, onRequestTem
   const area = useRef<HTMLTextAreaElement>(null);
   const [menu, setMenu] = useState<(Menu & { selected: number }) | null>(null);
   useKeptCaret(area, text);
-  // Typing goes on at the end of a text that was already there.
-  useEffect(() => area.current?.setSelectionRange(text.length, text.length), []);
 
   function insert(template: Template, { start, end }: Menu) {
     setMenu(null);

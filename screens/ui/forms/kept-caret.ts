@@ -1,8 +1,16 @@
-import { type RefObject, useLayoutEffect, useRef } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 
-/** Keeps the caret at its word when somebody else's change arrives in a text area that is being typed in. */
+export function putCaretAtEnd(field: HTMLTextAreaElement | null): void {
+  field?.setSelectionRange(field.value.length, field.value.length);
+}
+
+/**
+ * Puts the caret at the end of a text that was already there, so that typing goes on behind it, and keeps it at its word when
+ * somebody else's change arrives.
+ */
 export function useKeptCaret(field: RefObject<HTMLTextAreaElement | null>, text: string): void {
   const caret = useRef({ text, start: 0, end: 0 });
+  useEffect(() => putCaretAtEnd(field.current), [field]);
   useLayoutEffect(() => {
     const area = field.current;
     const note = () => {
