@@ -161,6 +161,11 @@ test('F2 is heard while the print of the invoice before is still being drawn', a
   await page.waitForFunction(() => location.pathname === '/invoices/invoice-step-1');
   await page.keyboard.type('muller');
   await page.waitForSelector('input[aria-label=Patient][value=muller]:focus');
+  // Once more, where the next patient is asked for already.
+  await page.keyboard.press('F2');
+  await page.keyboard.type('thill');
+  await page.waitForSelector('[role=option] ::-p-text(Thill)');
+  await page.waitForSelector('input[aria-label=Patient][value=thill]:focus');
   await choose('Muller');
   await firstText(muller, '');
 });

@@ -3,7 +3,13 @@ import { useHotkeys } from '@mantine/hooks';
 import type { CSSProperties, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, useLocation, useNavigate } from 'react-router';
-import { awaitNextField, drawnPatient, isDialogOpen, isPatientComing } from '../ui/pages/awaited-page.ts';
+import {
+  awaitNextField,
+  drawnPatient,
+  isDialogOpen,
+  isPageLeft,
+  isPatientComing,
+} from '../ui/pages/awaited-page.ts';
 import { useBreadcrumbs } from '../ui/pages/breadcrumbs.ts';
 import type { Page } from './page.ts';
 import classes from './rail.module.css';
@@ -63,9 +69,14 @@ function Entry({ page }: { page: RailPage }) {
     // Ignore the shortcut while a dialog is open, or while it would still mean the patient before. Another page of the same
     // one, such as the print of his invoice, may still be coming: only what a button does for him waits for it.
     if (isDialogOpen() || isPatientComing(ofPage ? undefined : drawnPatient())) return;
-    if (openDialog || pathname !== target || state?.patientId) awaitNextField();
+    const isThere = pathname === target && !state?.patientId;
+    if (openDialog || !isThere) awaitNextField();
+    const first =
+      isThere && !isPageLeft() && document.querySelector<HTMLInputElement>('main input[data-autofocus]');
     if (ofPage) ofPage.click();
     else if (openDialog) openDialog();
+    // Drawing the page anew would take away what is typed meanwhile.
+    else if (first) first.select();
     else void navigate(target);
   };
   useHotkeys(hotkey ? [[hotkey, go]] : [], []);
