@@ -73,8 +73,8 @@ describe.runIf(process.platform === 'linux')('what a Linux session tells and doe
     const held = join(programs.folder, 'awake');
     programs.put(
       'systemd-inhibit',
-      `fs.writeFileSync(${JSON.stringify(held)}, String(process.ppid));
-       process.on('SIGTERM', () => { fs.rmSync(${JSON.stringify(held)}); process.exit(); });
+      `process.on('SIGTERM', () => { fs.rmSync(${JSON.stringify(held)}); process.exit(); });
+       fs.writeFileSync(${JSON.stringify(held)}, String(process.ppid));
        process.stdin.on('end', () => process.exit()).resume();`,
     );
     const helperOf = () => (existsSync(held) ? Number(readFileSync(held, 'utf8')) : 0);
