@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { createServer, request } from 'node:http';
 import { connect } from 'node:net';
 import { join } from 'node:path';
+import type { Duplex } from 'node:stream';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { writeJson } from '#backend/core/files/files.ts';
@@ -73,7 +74,9 @@ async function otherComputer(at: number, served: number) {
     });
     incoming.pipe(passed);
   });
+  const upgraded: Duplex[] = [];
   proxy.on('upgrade', ({ url, rawHeaders }, socket) => {
+    upgraded.push(socket);
     const headers = rawHeaders.map((text, index) => text + (index % 2 ? '\r\n' : ': ')).join('');
     const through = connect(served, '127.0.0.1', () =>
       through.write(`GET ${url} HTTP/1.1\r\n${headers}\r\n`),
@@ -90,6 +93,7 @@ async function otherComputer(at: number, served: number) {
     becomes(computer: string) {
       serving.computer = computer;
       proxy.closeAllConnections();
+      for (const socket of upgraded) socket.destroy();
     },
     knows(password: string) {
       token = password;
@@ -128,4 +132,11 @@ test('a workstation goes on at another computer only once somebody says so', asy
   await second.locator('::-p-aria(Mot de passe du serveur)').fill(serverToken);
   await second.keyboard.press('Enter');
   await second.waitForSelector('nav a[href="/misc"]');
+
+  // For a while, a machine with another password has the server's address.
+  copy.knows('a new password');
+  copy.becomes('a third one');
+  await second.waitForSelector('::-p-aria(Mot de passe du serveur)');
+  copy.knows(serverToken);
+  await second.waitForSelector('[role=dialog]', { hidden: true });
 });

@@ -34,6 +34,11 @@ export function ServerConnectionWatchdog() {
   useEffect(() => {
     if (account) return clearAccountProblem;
   }, [account]);
+  // His own server may be back, or somebody has typed its password in another window.
+  const isLost = problem === 'server' || problem === 'token';
+  useEffect(() => {
+    if (isLost) return onBackEndEvent('reconnected', (back) => back === account && goOn());
+  }, [isLost, account, goOn]);
 
   if (problem === 'server' && doctor) return <LostServer onFound={goOn} />;
   if (problem === 'backEnd')
@@ -81,10 +86,8 @@ function LostServer({ onFound }: { onFound(): void }) {
       timer = window.setTimeout(look, LOOK_AGAIN, false);
     };
     void look(everywhere);
-    const unsubscribe = onBackEndEvent('reconnected', (back) => back === doctor && onFound());
     return () => {
       over = true;
-      unsubscribe();
       clearTimeout(timer);
     };
   }, [everywhere, doctor, onFound]);
