@@ -247,3 +247,16 @@ test('who presses Enter impatiently sees the payment before he pays, and a failu
   await press('Enter');
   await see('La CNS a validé le paiement');
 });
+
+test('the name of the next patient is heard whole while the CNS is silent', async () => {
+  await enterActs('thi', 'rue Basse', 'c1');
+  const letSimulationCome = await delayAnswersTo(page, 'simulate-direct-payment');
+  await payDirectly();
+  await page.waitForSelector('[role=status]:focus ::-p-text(La CNS calcule sa part)');
+  await press('Enter');
+  await press('F2');
+  // Typed before the page is painted, its Enter is none for a payment.
+  await page.keyboard.type('mul\n');
+  await see('rue Haute');
+  await letSimulationCome();
+});

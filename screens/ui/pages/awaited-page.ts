@@ -83,6 +83,11 @@ export const isDialogOpen = (): boolean => isAsked() && !document.activeElement?
 export const isTypingInDialog = (): boolean =>
   isTextField(document.activeElement) && !!document.activeElement?.closest('[aria-modal=true]');
 
+/** Whether the next letter goes into a text, be it one for a page that hasn't come yet. A password is none. */
+export const isTypingText = (): boolean =>
+  isWaitingFocused() ||
+  (isTextField(document.activeElement) && !document.activeElement?.matches('[type=password]'));
+
 /** Awaits a patient's page. The returned function tells whether he still is the last choice, once his card has come. */
 export function awaitPatient(patientId: number): () => boolean {
   const choice = ++choices;

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef } from 'react';
+import { isTypingText } from './awaited-page.ts';
 
 /** Nobody reads a page and answers it sooner. */
 const SEEN_MS = 200;
@@ -19,6 +20,7 @@ export function useImpatientEnter(): () => void {
     const options = { capture: true, signal };
     let isOver = false;
     let wasPressed = false;
+    let hasTyped = false;
     let paintedAt = Infinity;
     let paint = 0;
     const awaitPaint = () => {
@@ -34,7 +36,12 @@ export function useImpatientEnter(): () => void {
       const { key, repeat, timeStamp } = event;
       if (['Control', 'Shift', 'Alt', 'Meta'].includes(key)) return;
       const isPress = key === 'Enter' || (key === ' ' && (event.target as Element).matches('button'));
-      if (!isPress) return onOther(event);
+      if (!isPress) {
+        hasTyped = isTypingText();
+        return onOther(event);
+      }
+      // This Enter belongs to a text, such as the next patient's name typed before its field is painted.
+      if (hasTyped && isTypingText()) return;
       // On a slow computer, a key may be handled long after it was pressed.
       const isMeant = !repeat && timeStamp > paintedAt + (wasPressed ? UNSEEN_MS : SEEN_MS);
       if (isMeant) return end.current.abort();
