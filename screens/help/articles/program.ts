@@ -168,10 +168,13 @@ export const programSections: readonly HelpSection[] = [
       {
         slug: 'lost-server',
         title: text('help.docs.settings.lost-server', 'Quand le serveur ne répond plus'),
-        words: text('help.docs.settings.lost-server.words', 'panne, connexion, réseau, internet, bloqué'),
+        words: text(
+          'help.docs.settings.lost-server.words',
+          'panne, connexion, réseau, internet, bloqué, pas de réponse, médecin parti, retraite',
+        ),
         lead: text(
           'help.docs.settings.lost-server.lead',
-          'Ce poste travaille avec les données d’un autre ordinateur du cabinet. Vérifiez qu’il est allumé, et que le réseau fonctionne. Ce que vous avez tapé reste ici.',
+          'Ce poste travaille avec les données d’un autre ordinateur du cabinet. Vérifiez qu’il est allumé, et que le réseau fonctionne. Ce que vous avez tapé reste ici. Si seul un médecin qui a quitté le cabinet ne répond plus, retirez-le de ce poste : sous « Changer de compte », la croix qui apparaît à droite de son nom.',
         ),
         mode: 'client',
         steps: [
