@@ -25,9 +25,12 @@ export function ClientDoctors({ onConnected }: { onConnected(doctor: string): vo
     'check-doctor-server',
     codes.map((doctor) => ({ input: {}, doctor })),
   );
-  /** Those whose server has changed are listed too. */
-  const there = codes.filter((_, index) => servers[index]?.data?.isOnline !== false);
-  const others = found.data?.filter(({ codePrestataire }) => !there.includes(codePrestataire));
+  const others = found.data?.filter(({ codePrestataire, address }) => {
+    if (!codes.includes(codePrestataire)) return true;
+    const server = servers[codes.indexOf(codePrestataire)]?.data;
+    // Those whose server has changed are listed too. One that is silent by now may have been found where it was.
+    return server?.isOnline === false && server.address !== address;
+  });
   const open = (served: Served) =>
     codes.includes(served.codePrestataire) ? onConnected(served.codePrestataire) : choose(served);
 
