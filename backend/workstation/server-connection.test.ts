@@ -222,6 +222,12 @@ test('a restored server with another password is named, and its address kept onl
 
   expect(await connect('new', [restored])).toBe('saved');
   expect(getDoctorServerIpAndPort(doctor)).toBe(restored);
+
+  // The new server has the former one's address, but the search found an old computer first.
+  setServerComputer('former', doctor);
+  setDoctorServerIpAndPort(await computer('successor', null), doctor);
+  expect(await connect('s3cret', [restored])).toBe('saved');
+  expect(await find()).toBe(true);
   expect(seen.join()).not.toContain('s3cret');
 });
 

@@ -129,7 +129,8 @@ async function connectDoctor(
       if (isMeant) refusal = proven?.code ?? 'invalid_token';
       continue;
     }
-    if (isMeant) followToComputer(doctor, proven);
+    // Whoever types a new password means the computer that knows it, also if another one was found.
+    if (isMeant || token !== getDoctorClientToken(doctor)) followToComputer(doctor, proven);
     if (address === known && token === getDoctorClientToken(doctor)) return 'unchanged';
     takeOverDoctor(served);
     if (served.id) setConfigDoctorArveloExternalId(served.id, doctor);
