@@ -198,6 +198,10 @@ test('a new index prices today’s acts and not yesterday’s, and a visit gets 
   await page.locator('[data-row="0"] [data-field=dateOfService]').click({ count: 3 });
   await typeIn('[data-field=dateOfService]', `${printedDay(addDays(localDay(), -1))}\t`);
   await page.waitForSelector(`${price}:not([value="70,00"])`);
+  // A comma alone is no price of 0,00 €.
+  await page.focus(price);
+  await typeIn(price, ',\t');
+  await page.waitForSelector(`${price}[aria-invalid=true]`);
 });
 
 test('a house call that is paid at once waits for its official kilometres, unless the user goes on typing', async () => {

@@ -34,7 +34,8 @@ export function TextCell(
       onFocus={(event) => event.currentTarget.select()}
       onChange={(event) => take(event.currentTarget.value)}
       onBlur={() => {
-        const written = euros(typedAmount(line.tarif));
+        // A comma alone is no price.
+        const written = /\d/.test(line.tarif) ? euros(typedAmount(line.tarif)) : '';
         if (isPrice && line.tarif && line.tarif !== written) onChange({ tarif: written });
       }}
     />
