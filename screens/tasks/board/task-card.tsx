@@ -21,7 +21,7 @@ import {
   TaskCounters,
   TaskLabels,
 } from './task-pieces.tsx';
-import { ageOf, repetitionInWords } from './times.ts';
+import { ageOf, dayAndMonth, repetitionInWords } from './times.ts';
 import { useFileDrop } from './use-file-drop.ts';
 
 /** The kind of data that a dragged card carries, so that dropped texts and links are left alone. */
@@ -120,7 +120,7 @@ export const TaskListRow = memo(function TaskListRow({
   when,
   ...props
 }: CardProps & { when: 'planned' | 'done' }) {
-  const { task, settings, doctorName } = props;
+  const { task, settings, now, doctorName } = props;
   const { t } = useTranslation();
   const person = personOf(task);
   const place = placeName(task, settings, (item) => nameOf(item));
@@ -130,7 +130,7 @@ export const TaskListRow = memo(function TaskListRow({
         <Text fw={600} c={when === 'done' ? 'dimmed' : undefined} className={classes.when}>
           {when === 'planned'
             ? dateInWords(new Date(task.showAt!), { hour: '2-digit', minute: '2-digit' })
-            : dateInWords(new Date(task.doneAt!), { day: 'numeric', month: 'short' })}
+            : dayAndMonth(task.doneAt!, now)}
           {when === 'planned' && task.repeat && (
             <IconRepeat size={14} aria-label={repetitionInWords(task.repeat, t)} />
           )}

@@ -13,8 +13,16 @@ export function ageOf(at: string, now: number, t: TFunction): string {
   if (age < HOUR) return `${Math.floor(age / MINUTE)} min`;
   if (age < DAY) return `${Math.floor(age / HOUR)} h`;
   if (age < 30 * DAY) return t('tasks.board.daysShort', '{{count}} j', { count: Math.floor(age / DAY) });
-  return dateInWords(new Date(at), { day: 'numeric', month: 'short' });
+  return dayAndMonth(at, now);
 }
+
+/** "4 janv." */
+export const dayAndMonth = (at: string, now: number): string =>
+  dateInWords(new Date(at), { ...yearOfFar(new Date(at), now), day: 'numeric', month: 'short' });
+
+/** The year of a day more than half a year away, which would be taken for the one of this winter. */
+const yearOfFar = (date: Date, now: number) =>
+  Math.abs(date.getTime() - now) > 183 * DAY ? ({ year: 'numeric' } as const) : {};
 
 /** "aujourd’hui, 09:00", "demain", or the day. */
 export function relativeTime(at: string, now: number, t: TFunction, options = { withTime: true }): string {
@@ -32,7 +40,9 @@ export function relativeDay(date: Date, now: number, t: TFunction): string {
   const isNear = days > 0 && days < 7;
   return dateInWords(
     date,
-    isNear ? { weekday: 'long' } : { weekday: 'short', day: 'numeric', month: 'short' },
+    isNear
+      ? { weekday: 'long' }
+      : { ...yearOfFar(date, now), weekday: 'short', day: 'numeric', month: 'short' },
   );
 }
 
