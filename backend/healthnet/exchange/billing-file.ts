@@ -1,4 +1,4 @@
-import { localDay } from '#shared/dates.ts';
+import { localDay, startOfDay } from '#shared/dates.ts';
 import { billingPeriod, facRefusal, readyMemos } from '#shared/healthnet/billing-month.ts';
 import type { HealthNetMemo } from '#shared/healthnet/records.ts';
 import { type Columns, type Database, type DoctorData, sql, update } from '../../core/database.ts';
@@ -68,8 +68,9 @@ function writeFac(
     db,
     memos.map(({ patientId }) => patientId),
   );
+  const newYear = startOfDay(`${sendDate.slice(0, 4)}-01-01`);
   const earlier = db.value<number>`
-    SELECT count(*) FROM cns_files WHERE kind = 'FAC' AND id < ${fileId} AND created_at >= ${sendDate.slice(0, 4)}`!;
+    SELECT count(*) FROM cns_files WHERE kind = 'FAC' AND id < ${fileId} AND created_at >= ${newYear}`!;
   const { name, reference, xml, totals } = buildFacFile(
     {
       period: db.value<string>`SELECT period FROM cns_files WHERE id = ${fileId}`!,

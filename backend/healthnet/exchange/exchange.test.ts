@@ -56,6 +56,17 @@ test('the month’s memos leave in one file, and its reply says what was paid', 
   expect(third).toMatchObject({ lines: [{ net: 24 }] });
 });
 
+test('the billing files are numbered anew each year', async () => {
+  const { ask, db, billed } = await exchangePractice();
+  const thisYear = Number(localDay().slice(0, 4));
+  for (const createdAt of [`${thisYear - 1}-12-31 12:00:00`, `${thisYear}-01-01 12:00:00`])
+    db.run`INSERT INTO cns_files (kind, direction, name, state, created_at)
+      VALUES ('FAC', 'up', '', 'replied', ${createdAt})`;
+  await billed(1);
+  const { file } = await ask('get-healthnet-file', await ask('send-healthnet-billing'));
+  expect(file.name).toMatch(`F39000012${thisYear}02_`);
+});
+
 test('a deleted re-billing opens the contested memo again', async () => {
   const { ask, cns, billed } = await exchangePractice({ pays: () => 0 });
   const { id } = await billed(1, [8]);

@@ -20,7 +20,7 @@ export function ageOf(at: string, now: number, t: TFunction): string {
 export const dayAndMonth = (at: string, now: number): string =>
   dateInWords(new Date(at), { ...yearOfFar(new Date(at), now), day: 'numeric', month: 'short' });
 
-/** The year of a day more than half a year away, which would be taken for the one of this winter. */
+/** On 4 January 2027, "8 janv." alone would mean this week, not a year ago. */
 const yearOfFar = (date: Date, now: number) =>
   Math.abs(date.getTime() - now) > 183 * DAY ? ({ year: 'numeric' } as const) : {};
 
