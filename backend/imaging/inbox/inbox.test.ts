@@ -55,8 +55,9 @@ test('an image that stops its reader holds back no other of its study, and each 
     const end = await open(moved, 'w');
     const reader = readerOf(moved);
     process.kill(reader, 'SIGKILL');
-    await vi.waitUntil(() => !existsSync(`/proc/${reader}`));
+    // First, or the next reader might find this end still open, and then the end of the file.
     await end.close();
+    await vi.waitUntil(() => !existsSync(`/proc/${reader}`));
   }
 
   const filed = () => db.all`SELECT group_concat(key) AS keys FROM imaging_keys GROUP BY file_id`;
