@@ -80,6 +80,27 @@ test('a known patient’s consultation is typed, paid in cash and printed withou
   expect(invoices()).toEqual([{ total: 5235, method: 'cash', sent: 0 }]);
 });
 
+test('acts that were typed before their page came are the ones that were meant, however soon the next key follows', async () => {
+  await openEntry();
+  await page.keyboard.type('thi');
+  await page.waitForSelector('[role=option] ::-p-text(Thill)');
+  await page.evaluate(() => {
+    const isTyped = new AbortController();
+    const typeNext = ({ target }: Event) => {
+      if (!(target as Element).matches('[data-field=code]')) return;
+      isTyped.abort();
+      setTimeout(() => document.execCommand('insertText', false, '2'));
+    };
+    addEventListener('input', typeNext, { signal: isTyped.signal });
+  });
+  await page.keyboard.type('\nc1\nc');
+  await page.waitForSelector('[data-row="1"] [data-field=code]:focus');
+  await page.waitForFunction(() => (document.activeElement as HTMLInputElement).value.length === 2);
+  const codes = await page.$$eval('[data-field=code]', (fields) => fields.map(({ value }) => value));
+  expect(codes.slice(0, 2)).toEqual(['C1', 'C2']);
+  for (const _ of codes.slice(0, 2)) await page.locator('button[aria-label="Retirer cet acte"]').click();
+});
+
 test('a lost answer makes no second invoice, and what the printer refuses isn’t marked as sent', async () => {
   await openEntry();
   await page.keyboard.type('thi');

@@ -257,11 +257,12 @@ async function moveOn(field: HTMLElement): Promise<void> {
   const text = endWait().replace(/^\n+/, '');
   for (const [index, line] of (field instanceof HTMLInputElement ? text.split('\n') : [text]).entries()) {
     if (index > 0 && maySend) {
-      // Each step needs the render of the one before it.
-      await nextTask();
-      const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true });
-      document.activeElement?.dispatchEvent(enter);
-      await nextTask();
+      // Each step needs the render of the one before it. A key that comes between a code and its Enter would change it.
+      await null;
+      const focused = document.activeElement;
+      focused?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
+      await null;
+      if (document.activeElement === focused) await nextTask();
     }
     if (line && !document.execCommand('insertText', false, line)) nameLost(line);
   }
