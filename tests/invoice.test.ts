@@ -96,7 +96,7 @@ test('acts that were typed before their page came are the ones that were meant, 
   await page.keyboard.type('\nc1\nc');
   await page.waitForSelector('[data-row="1"] [data-field=code]:focus');
   await page.waitForFunction(() => (document.activeElement as HTMLInputElement).value.length === 2);
-  const codes = await page.$$eval('[data-field=code]', (fields) => fields.map(({ value }) => value));
+  const codes = await page.$$eval('input[data-field=code]', (fields) => fields.map(({ value }) => value));
   expect(codes.slice(0, 2)).toEqual(['C1', 'C2']);
   for (const _ of codes.slice(0, 2)) await page.locator('button[aria-label="Retirer cet acte"]').click();
 });
