@@ -34,6 +34,8 @@ export async function launchBrowser(options: LaunchOptions & { args: string[] })
   const { default: puppeteer } = await import('puppeteer-core');
   puppeteer.configuration = async () => ({ temporaryDirectory: profilesFolder() });
   return puppeteer.launch({
+    // Nobody sees most of them, so a screen reader on Linux must not name them.
+    env: { ...process.env, AT_SPI_BUS_ADDRESS: 'disabled:' },
     ...options,
     executablePath: findBrowser(),
     pipe: true,
