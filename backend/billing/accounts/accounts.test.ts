@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { chartBuckets } from '#shared/billing/accounts/dashboard.ts';
+import { reportYears } from '#shared/billing/accounts/report.ts';
 import { blankCodeLine, type CnsCodeLine } from '#shared/billing/act-line.ts';
 import { customInvoiceDefaults } from '#shared/billing/invoices/custom-invoices.ts';
 import { readInvoiceData, writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
@@ -90,6 +91,11 @@ test('what is paid on New Year’s night stands in the accountant’s table unde
     '"2025-01-01 00:30:00"',
     '"2025-04-01"',
   ]);
+});
+
+test('in January, the accountant’s table can be of last year, also without an invoice', () => {
+  expect(reportYears('2027-01-04', [])).toEqual(['2027', '2026', '2025', '2024']);
+  expect(reportYears('2027-01-04', [2026, 2019])).toEqual(['2027', '2026', '2025', '2024', '2019']);
 });
 
 test('the figures of a year stay as they are when a patient’s card is deleted', async () => {

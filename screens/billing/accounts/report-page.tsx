@@ -4,10 +4,10 @@ import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
-import type { ReportPeriod } from '#shared/billing/accounts/report.ts';
+import { type ReportPeriod, reportYears } from '#shared/billing/accounts/report.ts';
 import type { ReportList } from '#shared/billing/accounts/report-sheets.ts';
 import { customPaidWithin } from '#shared/billing/invoices/custom-invoices.ts';
-import { localDay, printedDay } from '#shared/dates.ts';
+import { printedDay } from '#shared/dates.ts';
 import { notifyError, notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { shownCount } from '../../data/numbers.ts';
 import { type AnswerOf, useAnswer, useRequest } from '../../data/operations.ts';
@@ -22,13 +22,14 @@ import { ReportDialog, useMethodLabels } from './report-dialog.tsx';
 /** The figures of a year or of any period, with the lists and the export for the accountant. */
 export function TaxesReportPage() {
   const { t } = useTranslation();
-  const thisYear = localDay().slice(0, 4);
+  const today = useToday();
+  const thisYear = today.slice(0, 4);
   const [year, setYear] = useState(thisYear);
   const [cut, setCut] = useState<ReportPeriod['cut']>('week');
   const [start, setStart] = useState<string | null>(`${thisYear}-01-01`);
   const [end, setEnd] = useState<string | null>(null);
   const [list, setList] = useState<ReportList | null>(null);
-  const years = new Set([thisYear, ...(useAnswer('get-invoices-years', {}).data ?? []).map(String)]);
+  const years = reportYears(today, useAnswer('get-invoices-years', {}).data ?? []);
   const [from, to] = cut === 'free' ? [start, end] : [`${year}-01-01`, `${year}-12-31`];
   const period = from && to ? { from, to, cut } : null;
 
@@ -93,7 +94,7 @@ export function TaxesReportPage() {
               w="6rem"
               aria-label={t('taxesPage.chooseYear', 'Année')}
               allowDeselect={false}
-              data={[...years]}
+              data={years}
               value={year}
               onChange={(chosen) => chosen && setYear(chosen)}
             />

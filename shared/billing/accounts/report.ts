@@ -24,6 +24,18 @@ export interface ReportPeriod {
   cut: (typeof reportCuts)[number];
 }
 
+const FIRST_YEAR = 2024;
+
+/**
+ * The years that a report can be of, the latest first. Those with invoices aren't all: a therapist's memos are none, and
+ * a payment may come in a year without any.
+ */
+export function reportYears(today: string, invoiced: readonly number[]): string[] {
+  const thisYear = Number(today.slice(0, 4));
+  const recent = Array.from({ length: thisYear - FIRST_YEAR + 1 }, (_, back) => thisYear - back);
+  return [...new Set([...recent, ...invoiced])].sort((a, b) => b - a).map(String);
+}
+
 export interface ReportBucket<Row = ReportInvoice> {
   from: string;
   to: string;
