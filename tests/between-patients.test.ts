@@ -166,6 +166,18 @@ test('F2 is heard while the print of the invoice before is still being drawn', a
   await page.keyboard.type('thill');
   await page.waitForSelector('[role=option] ::-p-text(Thill)');
   await page.waitForSelector('input[aria-label=Patient][value=thill]:focus');
+  // And as soon as the page of the one who was chosen is drawn.
+  await page.evaluate(() => {
+    const observer = new MutationObserver(() => {
+      if (!document.querySelector('[data-patient-header]')) return;
+      observer.disconnect();
+      document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'F2', code: 'F2', bubbles: true }));
+      document.execCommand('insertText', false, 'weyden');
+    });
+    observer.observe(document.body, { childList: true, subtree: true });
+  });
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('input[aria-label=Patient][value=weyden]:focus');
   await choose('Muller');
   await firstText(muller, '');
 });

@@ -69,7 +69,8 @@ function Entry({ page }: { page: RailPage }) {
     // Ignore the shortcut while a dialog is open, or while it would still mean the patient before. Another page of the same
     // one, such as the print of his invoice, may still be coming: only what a button does for him waits for it.
     if (isDialogOpen() || isPatientComing(ofPage ? undefined : drawnPatient())) return;
-    const isThere = pathname === target && !state?.patientId;
+    // The page of a patient who was just chosen is drawn before its address names him.
+    const isThere = pathname === target && !state?.patientId && !drawnPatient();
     if (openDialog || !isThere) awaitNextField();
     const first =
       isThere && !isPageLeft() && document.querySelector<HTMLInputElement>('main input[data-autofocus]');
