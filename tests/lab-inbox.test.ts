@@ -67,4 +67,10 @@ test('a workstation collects results, which the server’s window shows with the
   await board.locator('[data-task] ::-p-text(BACTERIOLOGIE)').click();
   await board.waitForSelector('aside section[aria-label=BACTERIOLOGIE] ::-p-text(Frottis)');
   await board.waitForSelector('aside section[aria-label=HEMATOLOGIE] tr[data-out-of-range=low]');
+  // Each says when it came, and whether it is complete.
+  const parts = await board.$$eval('aside section', (parts) => parts.map(({ textContent }) => textContent));
+  for (const title of ['BACTERIOLOGIE', 'HEMATOLOGIE'])
+    expect(parts).toContainEqual(
+      expect.stringMatching(String.raw`^${title}\d\d/\d\d/\d{4} \d\d:\d\dComplet`),
+    );
 });

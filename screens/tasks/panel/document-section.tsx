@@ -3,6 +3,7 @@ import { IconFileText, IconScissors } from '@tabler/icons-react';
 import { useQuery } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { printedLocalMoment } from '#shared/dates.ts';
 import { readLabReport } from '#shared/labs/report.ts';
 import type { TaskDocumentDetail } from '#shared/tasks/task.ts';
 import { fetchFile } from '../../data/bridge.ts';
@@ -10,6 +11,7 @@ import { notifyError } from '../../data/notifications.ts';
 import { fileUrl, makeRequest } from '../../data/operations.ts';
 import { type Recognized, textRecognizers } from '../../files/extension-points.ts';
 import { CompactLabTable } from '../../files/lab-results/compact-lab-table.tsx';
+import { LabStatus } from '../../files/lab-results/lab-status.tsx';
 import { RecognizedText } from '../../files/stored/recognized-text.tsx';
 import {
   type DocumentView,
@@ -92,9 +94,15 @@ function TaskDocument({ document, onPatientFound, ...section }: Props & { docume
   return (
     <section aria-label={isAlone ? undefined : name}>
       {!isAlone && (
-        <Text size="sm" fw={600} mb="xs">
-          {name}
-        </Text>
+        <Group gap="sm" mb="xs">
+          <Text size="sm" fw={600}>
+            {name}
+          </Text>
+          <Text size="sm" c="dimmed">
+            {printedLocalMoment(document.receivedAt)}
+          </Text>
+          <LabStatus status={document.status} />
+        </Group>
       )}
       {!isOwn && document.description && (
         <Text size="sm" mb="xs" className={classes.comment}>
