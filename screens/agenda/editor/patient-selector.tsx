@@ -6,7 +6,7 @@ import { useTranslation } from 'react-i18next';
 import { agendaPatientName } from '#shared/agenda/patients.ts';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { useCurrentPatient } from '../../patients/current-patient.ts';
-import { type FoundPatient, nameRank, usePatientSearch } from '../../patients/search/find.ts';
+import { type FoundPatient, nameRank, nearestFirst, usePatientSearch } from '../../patients/search/find.ts';
 import { NotAllAnswered } from '../../patients/search/not-all-answered.tsx';
 import { PatientLine } from '../../patients/search/patient-line.tsx';
 import { useInstallation } from '../../shell/context.ts';
@@ -166,10 +166,12 @@ function useOptions(typed: string) {
       const { email } = card;
       return [{ source: 'colleague', doctor: from.doctor, id: from.patientId, displayName, email, line }];
     });
-    const rank = ({ line }: Option) => nameRank(line!.card, query);
-    own.sort((one, other) => rank(one) - rank(other) || Number(other.hasApp) - Number(one.hasApp));
+    own.sort((one, other) => Number(other.hasApp) - Number(one.hasApp));
+    const nearest = (options: Option[]) => nearestFirst(options, query, ({ line }) => line!.card);
     // A colleague's patient comes first only if nobody here has the whole name.
-    return [...own, ...foreign].sort((one, other) => Number(rank(one) > 1) - Number(rank(other) > 1));
+    const here = nearest(own);
+    const named = here.findLastIndex(({ line }) => nameRank(line!.card, query) < 2) + 1;
+    return [...here.slice(0, named), ...nearest([...here.slice(named), ...foreign])];
   }, [hits, others, isAwaited, query]);
   if (query !== typed.trim()) return { data: undefined, error: null };
   return { data, error, notice: <NotAllAnswered failed={practice.failed} /> };

@@ -31,3 +31,25 @@ test('a few letters of surname and first name are enough, also of one of several
   expect(order('hein j m')[0]).toBe('Jean-Marc');
   expect(order('max hei')[0]).toBe('Max');
 });
+
+test('a surname and first name typed in full come before names that only begin so or have more', () => {
+  // In the order of the alphabet, where a maiden name stands before the first name.
+  const names = [
+    ['Da Silva', 'Ana'],
+    ['Renard', 'Michelle'],
+    ['Renard', 'Michel-Ange'],
+    ['Renard', 'Michel'],
+    ['Silva', 'Anabela'],
+  ].map(([surname, name]) => ({ surname, name }));
+  const order = (typed: string) =>
+    nearestFirst(names, typed, (one) => one)
+      .slice(0, 3)
+      .map(({ name }) => name);
+  for (const typed of ['renard michel', 'Michel Renard', 'RENARD, Michel']) {
+    expect(order(typed), typed).toEqual(['Michel', 'Michel-Ange', 'Michelle']);
+  }
+  for (const typed of ['renard mich', 'renard']) {
+    expect(order(typed), typed).toEqual(['Michelle', 'Michel-Ange', 'Michel']);
+  }
+  expect(order('silva ana')[0]).toBe('Ana');
+});

@@ -64,17 +64,29 @@ const MOST_SHOWN = 30;
 
 type Person = AnswerOf<'search-practice-patients'>['persons'][0];
 
-/** Whose name begins with what was typed comes first. Otherwise the order stays. */
+/**
+ * Who has each of several typed words in full comes first: "renard michel" is Michel rather than Michelle. Then comes whose
+ * name begins with what was typed. Otherwise the order stays.
+ */
 export function nearestFirst<Found>(
   found: readonly Found[],
   typed: string,
   namesOf: (one: Found) => Names,
 ): Found[] {
-  const ranks = new Map(found.map((one) => [one, nameRank(namesOf(one), typed)]));
+  const rank = (names: Names) => 3 * fullNameRank(names, typed) + nameRank(names, typed);
+  const ranks = new Map(found.map((one) => [one, rank(namesOf(one))]));
   return found.toSorted((one, other) => ranks.get(one)! - ranks.get(other)!);
 }
 
 type Names = Pick<NamedCard, 'surname' | 'name'>;
+
+/** 0 if several words were typed and are the whole name, 1 if it has them all and others too, and 2 otherwise. */
+function fullNameRank({ surname, name }: Names, typed: string): 0 | 1 | 2 {
+  const wanted = foldName(searchedName(typed)).split(' ');
+  const words = foldName(`${surname ?? ''} ${name ?? ''}`).split(' ');
+  if (wanted.length < 2 || !wanted.every((word) => words.includes(word))) return 2;
+  return words.length > wanted.length ? 1 : 0;
+}
 
 /** 0 if what was typed stands for the surname and first name, 1 for the other way round, and 2 for any other match. */
 export function nameRank({ surname, name }: Names, typed: string): 0 | 1 | 2 {
