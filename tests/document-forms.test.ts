@@ -238,7 +238,8 @@ test.each(documentScreens)(
     const kept = (values: typeof filled) =>
       values.filter(({ name }) => !fresh.includes(name.replace(/\.\d+\./, '.0.')));
     expect(kept(await shownValues())).toEqual(kept(filled));
-    if (kind === 'certMaternite') await until('form p', { words: `Repris du document du ${DAY}` });
+    if (['certDriving', 'certMaternite'].includes(kind))
+      await until('form p', { words: `Repris du document du ${DAY}` });
     // An edit added no row, so the copy is the second.
     if (prefix) {
       await retype('[data-issued]', DAY);

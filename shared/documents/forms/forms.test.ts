@@ -215,6 +215,13 @@ test.each<[DocumentKind, FormState, string[]]>([
     { examen: 'Scanner', isPregnant: true, renalInsufficiency: true, renalDFG: '58' },
     ['isPregnant', 'renalDFG'],
   ],
+  [
+    'certDriving',
+    { poids: '82', diabete: true, affectionCognitiveMms: '29', examenClinique: 'Normal', aptitude: 'inapte' },
+    ['poids', 'affectionCognitiveMms', 'examenClinique'],
+  ],
+  ['certForeigner', { antecedents: 'Asthme', pressionArterielle: '12/8' }, ['pressionArterielle']],
+  ['demandesCytoGyneco', { grossesse: true, conisation: true }, ['grossesse']],
   ['rapportR1', { dateExpiration: '2025-09-03' }, []],
 ])('a copied %s says which of its facts are of a former day', async (kind, typed, names) => {
   const { form, row } = await open(kind, typed);

@@ -38,9 +38,10 @@ export const form: FormDef = {
       initial: ({ patient }) => patient?.profession ?? '',
       meaning: 'The patient’s profession',
     }),
-    line('taille', height, { isHalf: true, meaning: 'Height, cm' }),
-    line('poids', weight, { meaning: 'Weight, kg' }),
+    line('taille', height, { isHalf: true, isPassing: true, meaning: 'Height, cm' }),
+    line('poids', weight, { isPassing: true, meaning: 'Weight, kg' }),
     line('etatGeneral', text('certificateDrivingLicenseModal.etatGeneral', 'État général'), {
+      isPassing: true,
       meaning: 'General condition',
     }),
 
@@ -122,7 +123,7 @@ export const form: FormDef = {
     line(
       'affectionCognitiveMms',
       text('certificateDrivingLicenseModal.mms', 'Affection cognitive : score MMS'),
-      { meaning: 'Cognitive disorder: MMSE score' },
+      { isPassing: true, meaning: 'Cognitive disorder: MMSE score' },
     ),
     area(
       'autresAntecedents',
@@ -133,36 +134,44 @@ export const form: FormDef = {
     line('acuiteOdSans', text('certificateDrivingLicenseModal.odSans', 'OD sans correction'), {
       heading: text('certificateDrivingLicenseModal.vision', 'Acuité visuelle'),
       isHalf: true,
+      isPassing: true,
       meaning: 'Visual acuity, right eye, without correction',
     }),
     line('acuiteOdAvec', text('certificateDrivingLicenseModal.odAvec', 'OD avec correction'), {
+      isPassing: true,
       meaning: 'Visual acuity, right eye, with correction',
     }),
     line('acuiteOgSans', text('certificateDrivingLicenseModal.ogSans', 'OG sans correction'), {
       isHalf: true,
+      isPassing: true,
       meaning: 'Visual acuity, left eye, without correction',
     }),
     line('acuiteOgAvec', text('certificateDrivingLicenseModal.ogAvec', 'OG avec correction'), {
+      isPassing: true,
       meaning: 'Visual acuity, left eye, with correction',
     }),
     line('acuiteBinoSans', text('certificateDrivingLicenseModal.binoSans', 'Binoculaire sans'), {
       isHalf: true,
+      isPassing: true,
       meaning: 'Binocular visual acuity without correction',
     }),
     line('acuiteBinoAvec', text('certificateDrivingLicenseModal.binoAvec', 'Binoculaire avec'), {
+      isPassing: true,
       meaning: 'Binocular visual acuity with correction',
     }),
     line('permisCdCorrectionOd', text('certificateDrivingLicenseModal.cdOd', 'C/D : correction OD'), {
       isHalf: true,
+      isPassing: true,
       meaning: 'C/D licence: correction of the right eye',
     }),
     line('permisCdCorrectionOg', text('certificateDrivingLicenseModal.cdOg', 'C/D : correction OG'), {
+      isPassing: true,
       meaning: 'C/D licence: correction of the left eye',
     }),
     flag(
       'alterationChampVisuel',
       text('certificateDrivingLicenseModal.champVisuel', 'Altération du champ visuel'),
-      { meaning: 'Visual field impairment' },
+      { isPassing: true, meaning: 'Visual field impairment' },
     ),
     flag('daltonisme', text('certificateDrivingLicenseModal.daltonisme', 'Daltonisme'), {
       meaning: 'Colour blindness',
@@ -170,6 +179,7 @@ export const form: FormDef = {
 
     area('examenClinique', clinicalExam, {
       heading: text('certificateDrivingLicenseModal.examination', 'Examen'),
+      isPassing: true,
       meaning: 'Clinical examination',
     }),
     flag(

@@ -99,27 +99,32 @@ const fields = [
   area('traitements', text('certificateForeignerMedicalModal.traitements', 'Traitements en cours'), {
     meaning: 'Current treatments',
   }),
-  line('taille', height, { isHalf: true, meaning: 'Height, cm' }),
-  line('poids', weight, { meaning: 'Weight, kg' }),
+  line('taille', height, { isHalf: true, isPassing: true, meaning: 'Height, cm' }),
+  line('poids', weight, { isPassing: true, meaning: 'Weight, kg' }),
   line('pressionArterielle', text('certificateForeignerMedicalModal.pression', 'Pression artérielle'), {
+    isPassing: true,
     meaning: 'Blood pressure',
   }),
   area(
     'auscultationCardioPulmonaire',
     text('certificateForeignerMedicalModal.auscultation', 'Auscultation cardio-pulmonaire'),
-    { meaning: 'Heart and lung auscultation' },
+    { isPassing: true, meaning: 'Heart and lung auscultation' },
   ),
   area('examenGeneral', text('certificateForeignerMedicalModal.examenGeneral', 'Examen général'), {
+    isPassing: true,
     meaning: 'General examination',
   }),
   line('dermato', text('certificateForeignerMedicalModal.dermato', 'Examen de la peau'), {
+    isPassing: true,
     meaning: 'Skin examination',
   }),
   line('glycemieCapillaire', text('certificateForeignerMedicalModal.glycemie', 'Glycémie capillaire'), {
     isHalf: true,
+    isPassing: true,
     meaning: 'Capillary blood glucose',
   }),
   line('bandeletteUrinaire', text('certificateForeignerMedicalModal.bandelette', 'Bandelette urinaire'), {
+    isPassing: true,
     meaning: 'Urine dipstick',
   }),
   choice('statutVaccinal', text('certificateForeignerMedicalModal.statutVaccinal', 'Vaccinations'), {
@@ -133,12 +138,13 @@ const fields = [
   }),
   line('statutVaccinalDetails', details, { meaning: 'Vaccination details' }),
   flag('examensBiologiques', text('certificateForeignerMedicalModal.biologie', 'Examens biologiques faits'), {
+    isPassing: true,
     meaning: 'Laboratory tests were done',
   }),
   area(
     'examensBiologiquesDetails',
     text('certificateForeignerMedicalModal.biologieDetails', 'Examens et résultats'),
-    { meaning: 'Which laboratory tests and results' },
+    { isPassing: true, meaning: 'Which laboratory tests and results' },
   ),
 ];
 

@@ -69,6 +69,7 @@ const melanocytic = [
     meaning: 'UV exposure',
   }),
   flag('ctxMelGrossesse', text('demandeAnapathDermatoModal.ctxMelGrossesse', 'Grossesse'), {
+    isPassing: true,
     meaning: 'Pregnancy',
   }),
   flag(

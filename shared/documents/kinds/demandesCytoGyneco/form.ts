@@ -121,10 +121,15 @@ export const form: FormDef = {
     flag('sterilet', text('demandeCytoGynecoModal.sterilet', 'Stérilet'), { meaning: 'Coil' }),
     flag('grossesse', text('demandeAnapathDermatoModal.ctxMelGrossesse', 'Grossesse'), {
       isHalf: true,
+      isPassing: true,
       meaning: 'Pregnancy',
     }),
-    flag('postPartum', text('demandeCytoGynecoModal.postPartum', 'Post-partum'), { meaning: 'Postpartum' }),
+    flag('postPartum', text('demandeCytoGynecoModal.postPartum', 'Post-partum'), {
+      isPassing: true,
+      meaning: 'Postpartum',
+    }),
     flag('allaitement', text('demandeCytoGynecoModal.allaitement', 'Allaitement'), {
+      isPassing: true,
       meaning: 'Breastfeeding',
     }),
     flag('remaniementCol', text('demandeCytoGynecoModal.remaniementCol', 'Remaniement du col'), {

@@ -45,6 +45,7 @@ export const headFields: readonly Field[] = [
   flag('urgenceGrossesse', text('demandeAnapathDermatoModal.ctxMelGrossesse', 'Grossesse'), {
     heading: text('demandeGenetiqueModal.urgence', 'Urgence'),
     isHalf: true,
+    isPassing: true,
     meaning: 'Urgent: pregnancy',
   }),
   flag('urgenceNouveauNe', text('demandeGenetiqueModal.urgenceNouveauNe', 'Nouveau-né'), {

@@ -68,8 +68,8 @@ export const form: FormDef = {
     line('autresTexte', text('demandeRitalinInitialeModal.autresTexte', 'Autre mesure associée'), {
       meaning: 'The other accompanying measure',
     }),
-    line('poids', weight, { isHalf: true, meaning: 'Weight, kg' }),
-    line('taille', height, { meaning: 'Height, cm' }),
+    line('poids', weight, { isHalf: true, isPassing: true, meaning: 'Weight, kg' }),
+    line('taille', height, { isPassing: true, meaning: 'Height, cm' }),
     area('medicament', text('demandeRitalinInitialeModal.medicament', 'Nom du médicament'), {
       meaning: 'Name of the medicine considered',
     }),
