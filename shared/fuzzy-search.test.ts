@@ -11,6 +11,11 @@ const products = [
   'Héparine 25 000 UI',
   'Dafalgan 500 mg',
   'Dafalgan 5',
+  'Rivotril 2,5 mg/ml, gouttes',
+  '1-Alpha 0,25 µg',
+  'Uni Diamicron 60 mg, comprimés',
+  'Lévocétirizine, sirop',
+  '1 comprimé le soir',
 ];
 
 test.each([
@@ -29,10 +34,17 @@ test.each([
   ['heparine 25.000 ui', 'Héparine 25 000 UI'],
   ['dafalgan', 'Dafalgan 500 mg'],
   ['dafalgan 5', 'Dafalgan 5'],
+  ['2,5 ml', null],
+  ['½ comprimé', null],
+  ['1 comprimé', null],
+  ['un comprimé', null],
+  ['le soir', null],
+  ['uni', 'Uni Diamicron 60 mg, comprimés'],
+  ['1-alpha', '1-Alpha 0,25 µg'],
 ])('for "%s", the product that Enter takes is %s', (typed, product) => {
   const search = fuzzySearch(products, String, {
     kind: 'product',
-    isSecondary: (name) => name === 'Dafalgan 5',
+    isSecondary: (name) => name === 'Dafalgan 5' || name === '1 comprimé le soir',
   });
   const { items, isSure } = search(typed, 0.5);
   expect(isSure ? items[0] : null).toBe(product);

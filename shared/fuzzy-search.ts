@@ -14,9 +14,9 @@ export type FuzzySearch<Item> = (query: string, threshold: number, limit?: numbe
 
 interface Options<Item> {
   /**
-   * When an item is surely meant: a product if its first numbers are the typed ones, so that another strength isn't; an
-   * analysis if it has the typed numbers. Each typed word must begin one of the item's words. Among products that match
-   * equally, the first one of the list wins.
+   * When an item is surely meant: a product if its first numbers are the typed ones, so that another strength isn't, and
+   * never by a dose; an analysis if it has the typed numbers. Each typed word must begin one of the item's words. Among
+   * products that match equally, the first one of the list wins.
    */
   kind?: 'product' | 'analysis';
   /** Puts an item after the others that are meant as surely. */
@@ -68,16 +68,25 @@ export function fuzzySearch<Item>(
       // The "co" of "co-bisoprolol" isn't the beginning of "comprimés".
       const isPrefix = kind === 'product' && word.length < 3 && typed[index + 1]?.startsWith('-');
       if (best >= (isPrefix ? 1 : BEGINS)) return true;
-      return kind === 'product' && candidates.some((id) => ofWord[id] === ONE_ERROR) && errors++ === 0;
+      // The "soir" of "le soir" isn't "sirop".
+      if (kind !== 'product' || (index > 0 && word.length < 5)) return false;
+      return candidates.some((id) => ofWord[id] === ONE_ERROR) && errors++ === 0;
     });
     return isMeant ? errors : null;
   }
+
+  // Somebody may have typed a dose in place of a name.
+  const isDose = items.map((item) => isSecondary(item) && beginsLikeDose.test(textOf(item)));
+  /** "1-alpha" names 1-Alpha, whose own name begins like a dose. */
+  const isNamedSo = ([first, second]: readonly number[], [number, next]: readonly number[][]) =>
+    number![first!] === 1 && !!next && next[second!]! >= ONE_ERROR;
 
   return (query, threshold, limit = 30) => {
     const typed = wordsOf(query);
     const likenesses = typed.map((word, index) =>
       plain.map((other) => likeness(withoutHyphen(word), other, index === typed.length - 1)),
     );
+    const isDoseTyped = kind === 'product' && beginsLikeDose.test(query);
     const best: { rank: number; index: number; errors: number | null }[] = [];
     if (typed.length)
       wordIds.forEach((words, index) => {
@@ -89,7 +98,8 @@ export function fuzzySearch<Item>(
         const last = best[limit - 1]?.rank ?? 0;
         // One letter begins a word of nearly every item, and the list is soon full of better ones.
         if (score + 2 <= last) return;
-        const errors = kind ? errorsIn(typed, likenesses, words) : null;
+        const mayBeMeant = !isDose[index] && (!isDoseTyped || isNamedSo(words, likenesses));
+        const errors = kind && mayBeMeant ? errorsIn(typed, likenesses, words) : null;
         const sureness = errors === null ? 0 : isSecondary(items[index]!) ? 1 : 2;
         const rank = sureness + score;
         if (rank <= last) return;
@@ -102,6 +112,9 @@ export function fuzzySearch<Item>(
     return { items: best.map(({ index }) => items[index]!), isSure: sure > 0, sure };
   };
 }
+
+/** "2,5 ml", "½ comprimé" and "un comprimé" name no medicine, though some have that number and form. */
+const beginsLikeDose = /^[^\p{L}\p{N}]*(\p{N}|(une?|eine?|deux|trois|demi|midi|soir)(?!\p{L}))/iu;
 
 /**
  * The folded words and numbers of a text. "25 000", "25.000" and "25000" are one number, and so are "2,5" and "2.50".
