@@ -193,7 +193,7 @@ test('a dose stays with its medicine, and may be taken over for another one', as
   }
   // Another medicine doesn't get the dose by Enter, but by the right arrow.
   await withHeld('Shift', 'Tab');
-  await choose('amoxi', 'Amoxicilline 1 g');
+  await choose('amoxi', 'Amoxicilline 500 mg');
   await press('Enter');
   await composerHolds(2);
   await withControl('p');

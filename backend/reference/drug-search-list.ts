@@ -1,5 +1,5 @@
 import { startsWithDigit, wordsOf } from '#shared/fuzzy-search.ts';
-import { unusualness } from '#shared/prescriptions/match-medicine.ts';
+import { isInTube, milligrams, unusualness } from '#shared/prescriptions/match-medicine.ts';
 import type { DrugEntry } from '#shared/reference/entries.ts';
 import { type Database, sql } from '../core/database.ts';
 
@@ -34,19 +34,25 @@ export function getDrugs(db: Database): DrugEntry[] {
 const units = new Set(['g', 'mg', 'µg', 'μg', 'mcg', 'ug', 'ml', 'u', 'ui', 'iu', 'ie', 'e']);
 
 /**
- * Each medicine's products in the order of their strengths: "2,5 mg" before "10 mg", and "comprimés" before "comprimés
- * sécables". Combinations and other forms than tablets come after all others: who has typed "meto" gets no injection.
+ * Each medicine's products in the order of their strengths: "500 mg" before "1 g", and "comprimés" before "comprimés
+ * sécables". Without a strength, the shorter name comes first: "Priorix" before "Priorix Tetra". Combinations and other
+ * forms than tablets come after all others: who has typed "meto" gets no injection.
  */
 function inOrderOfStrength(drugs: readonly DrugEntry[]): DrugEntry[] {
   const keyed = drugs.map((drug) => {
-    const words = wordsOf(drug.full_name).map((word) => (startsWithDigit(word) ? Number(word) : word));
+    const name = drug.full_name;
+    const words = wordsOf(name).map((word) => (startsWithDigit(word) ? Number(word) : word));
+    const numbers = words.flatMap((word, index) =>
+      typeof word === 'number' ? [{ number: word, unit: `${words[index + 1]}` }] : [],
+    );
     // The number in "Mix 25, 100 U/ml" belongs to the name.
-    const isNumber = (word: string | number) => typeof word === 'number';
-    const strength =
-      words.find((word, index) => isNumber(word) && units.has(`${words[index + 1]}`)) ??
-      words.find(isNumber) ??
-      0;
-    return { drug, key: [unusualness(drug.full_name), words[0] ?? '', strength, ...words] };
+    const first = numbers.find(({ unit }) => units.has(unit)) ?? numbers[0];
+    const { number, unit } = first ?? { number: 0, unit: '' };
+    const isStrength = units.has(unit) && unit !== 'ml' && !(unit === 'g' && isInTube(name));
+    const order = isStrength
+      ? [number * (milligrams[unit] ?? 1), 0]
+      : [number, wordsOf(name.split(/,(?!\d)/, 1)[0]!).length];
+    return { drug, key: [unusualness(name), words[0] ?? '', ...order, ...words] };
   });
   return keyed.sort((one, other) => compareKeys(one.key, other.key)).map(({ drug }) => drug);
 }

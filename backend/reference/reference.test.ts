@@ -46,18 +46,38 @@ const products = [
   'Fucidin 250 mg, comprimés pelliculés',
   'Tramadol 40 mg, flacon compte-gouttes',
   'Tramadol 50 mg, gélules',
+  'Dafalgan 80 mg supp.',
+  'Dafalgan 1 g compr.',
+  'Dafalgan 500 mg compr.',
+  'Gabapentine 600 mg compr.',
+  'Gabapentine 100 mg gél.',
+  'Diprosone 0,05 %, lotion, 30 ml',
+  'Diprosone 0,05 %, crème, 30 g',
+  'Bepanthen, solution, 100 ml',
+  'Bepanthen, pommade, 30 g',
+  'Priorix Tetra, vaccin, 1 seringue',
+  'Priorix, vaccin, 1 seringue',
 ];
 
-test('a medicine that is typed without its strength is the one with the smallest number', async () => {
+test('a medicine that is typed without its strength is the one with the smallest strength', async () => {
   const here = testPractice();
   await load(here, 'drugs', header + products.map((name, index) => `${index + 1};${name}`).join('\n'));
   const search = fuzzySearch(await here.ask('get-drugs'), ({ full_name }) => full_name, { kind: 'product' });
   const taken = (typed: string) => products.indexOf(search(typed, 0.5).items[0]?.full_name ?? '');
   const typed = ['bisoprolol', 'biso 5', 'digox', 'clopidogrel', 'paracetamol', 'perindopril', 'ibuprofene'];
-  expect(typed.map(taken)).toEqual([2, 1, 5, 7, 10, 11, 14]);
+  expect(typed.map(taken)).toEqual([2, 1, 5, 7, 9, 11, 14]);
   // A small number that is no strength, another form and what is made for children don't come first.
   const others = ['humalog', 'epipen', 'augmentin', 'aciclovir', 'fucidin', 'tramadol'];
   expect(others.map(taken)).toEqual([16, 18, 20, 22, 24, 26]);
+  // Nor do abbreviated suppositories, a smaller amount than that of the tube, or a longer name.
+  const meant = ['dafalgan', 'gabapentine', 'diprosone', 'bepanthen', 'priorix'].map(taken);
+  expect(meant.map((index) => products[index])).toEqual([
+    'Dafalgan 500 mg compr.',
+    'Gabapentine 100 mg gél.',
+    'Diprosone 0,05 %, crème, 30 g',
+    'Bepanthen, pommade, 30 g',
+    'Priorix, vaccin, 1 seringue',
+  ]);
 });
 
 test('a loaded list of medicines serves every doctor, and old prescriptions keep their names', async () => {

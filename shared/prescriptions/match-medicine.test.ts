@@ -17,6 +17,8 @@ const drugs = [
   'Prednisolone 5 mg, boîte de 20',
   'Prednisolone 20 mg, comprimés, boîte de 30',
   'Vitamine B12 1000 µg, ampoules',
+  'Testostérone 40 mg, gel',
+  'Testostérone 40 mg, gél.',
 ].map((full_name, index) => ({ full_name, medication_id: index + 1 }) as DrugEntry);
 const index = fuzzySearch(drugs, ({ full_name }) => full_name);
 
@@ -32,6 +34,7 @@ test.each([
   ['Prednisolone', '20', '', 'Prednisolone 20 mg, comprimés, boîte de 30', 1],
   ['Amoxicilline', '125 mg', '', null, 3],
   ['Vitamine B12', '1 mg', '', 'Vitamine B12 1000 µg, ampoules', 1],
+  ['Testostérone', '40 mg', 'gélule', 'Testostérone 40 mg, gél.', 2],
   // Without a strength, or with one that isn't on the list, the doctor chooses.
   ['Paracétamol', '', 'comprimé', null, 3],
   ['Lévothyroxine', '75 µg', '', null, 2],

@@ -64,7 +64,14 @@ const compare = (one: DrugEntry, other: DrugEntry) => one.full_name.localeCompar
 const byRank = <Item>(items: readonly Item[], rankOf: (item: Item) => number): Item[] =>
   items.toSorted((one, other) => rankOf(one) - rankOf(other));
 
-const milligrams: Record<string, number> = { g: 1000, mg: 1, µg: 0.001, μg: 0.001, mcg: 0.001, ug: 0.001 };
+export const milligrams: Record<string, number> = {
+  g: 1000,
+  mg: 1,
+  µg: 0.001,
+  μg: 0.001,
+  mcg: 0.001,
+  ug: 0.001,
+};
 
 const numbersIn = (text: string): number[] =>
   [...text.matchAll(/\d+(?:[.,]\d+)?/g)].map(([number]) => Number(number.replace(',', '.')));
@@ -115,7 +122,7 @@ const forms = [
   / (gelu|caps|kaps)/,
   / (sirop|syrup|saft)/,
   / (gouttes|drops|tropfen|collyre|compte-g)/,
-  / (suppo|zapf)/,
+  / (supp(?!l)|zapf)/,
   / (creme|cream)/,
   / (pommade|ointment|salbe)/,
   / (sachet|beutel|poudre|powder|pulver)/,
@@ -123,12 +130,20 @@ const forms = [
   / (patch|pflaster|dispositif trans)/,
   / (inj|amp|sering|syring|spritz)/,
   / (susp|solut|losung)/,
-  / gel/,
+  / gel(?!u)/,
   / [ck]ompresse/,
 ];
 
+/** The folded text. The "gél." and "gel." of a list are capsules, and no gel. */
+const foldForms = (text: string): string =>
+  ` ${fold(text.replace(/(?<!\p{L})(gél(?!\p{L})|gel\.)/giu, 'gélules'))}`;
+
 const isOfForm = (product: string, form: string): boolean =>
-  forms.some((begins) => [product, form].every((text) => begins.test(` ${fold(text)}`)));
+  forms.some((begins) => [product, form].every((text) => begins.test(foldForms(text))));
+
+/** A weight in grams is then that of the tube, and no strength. */
+export const isInTube = (product: string): boolean =>
+  product.includes('%') || / (creme|cream|pomm|ointment|salbe|gel(?!u))/.test(foldForms(product));
 
 const forChildren = /\b(junior|jr|enfants?|pediatri\w+|nourrissons?|bebes?|kinder|children)\b/;
 
@@ -137,7 +152,7 @@ const forChildren = /\b(junior|jr|enfants?|pediatri\w+|nourrissons?|bebes?|kinde
  * a tablet, and what is made for children most.
  */
 export function unusualness(product: string): number {
-  const text = ` ${fold(product)}`;
+  const text = foldForms(product);
   const isOf = (begins: RegExp) => begins.test(text);
   const isOtherForm = product.includes('%') || (!forms.slice(0, 2).some(isOf) && forms.slice(2).some(isOf));
   return Number(isCombinedOrLiquid(product)) + 2 * Number(isOtherForm) + 4 * Number(forChildren.test(text));
