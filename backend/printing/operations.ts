@@ -153,7 +153,10 @@ function refuseIfSilent(error: Error): never {
 
 /** The spooler complains in English, whatever the language of the practice. */
 const complaints = [
-  ['printer_missing', /does not exist|no default destination|unknown (printer|destination)/i],
+  [
+    'printer_missing',
+    /does not exist|no default destination|unknown (printer|destination)|there is no printer/i,
+  ],
   ['printing_not_running', /scheduler|unable to connect|connection refused|lp is missing/i],
 ] as const;
 

@@ -75,3 +75,13 @@ test.each([
     expect(print).not.toHaveBeenCalled();
   },
 );
+
+test.each([
+  'The printer or class does not exist.',
+  'no default destination available.',
+  'There is no printer Reception',
+])('"%s" says that the printer is missing', async (complaint) => {
+  print.mockRejectedValueOnce(new Error(complaint));
+  const { ask } = testPractice();
+  await expect(ask('fast-print', { html })).rejects.toMatchObject({ code: 'printer_missing' });
+});

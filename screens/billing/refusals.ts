@@ -27,7 +27,10 @@ export const refusals = {
     'interfacePage.paymentMethodInUse',
     'Des factures utilisent ce moyen de paiement ; il ne peut pas être supprimé.',
   ),
-  printer_missing: text('printers.missing', 'Cette imprimante n’existe plus. Choisissez-en une autre.'),
+  printer_missing: text(
+    'printers.missing',
+    'Imprimante introuvable. Branchez-la, ou choisissez-en une autre.',
+  ),
   printer_silent: text(
     'printers.silent',
     'L’imprimante ne répond pas. Regardez si la feuille est sortie avant de réessayer.',
