@@ -37,7 +37,7 @@ export function NomenclatureModal({ onClose }: { onClose(): void }) {
       )}
       warning={t(
         'nomenclature.warning',
-        'Ses tarifs remplacent les anciens tout de suite, quelle que soit la date de la visite. Facturez donc d’abord les visites d’avant sa date.',
+        'Ses tarifs remplacent les anciens tout de suite, quelle que soit la date de la visite. Facturez donc d’abord les visites d’avant sa date. L’indice n’y est pas : vérifiez-le sous « Codes et indices CNS ».',
       )}
       accept=".csv,text/csv"
       rules={rules}
