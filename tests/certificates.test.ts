@@ -72,6 +72,7 @@ test('a work incapacity is printed by keyboard, and stored once although the pri
   await page.reload();
   await page.waitForSelector('[data-field=codeIcd10][value="infection"]');
   await page.click('[data-field=codeIcd10]');
+  await page.waitForSelector('[role=listbox] ::-p-text(Tout autre code peut être saisi)');
   await page.locator('[role=option]').click();
   const chosen = await page.$eval('[data-field=codeIcd10]', (field) => (field as HTMLInputElement).value);
   expect(chosen).toMatch(/^\S*\d\S* /);

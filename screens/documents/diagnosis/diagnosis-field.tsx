@@ -18,7 +18,7 @@ interface Props extends Omit<TextInputProps, 'value' | 'onChange'> {
 /** Finds a work incapacity's diagnosis by code or by words, the doctor's favourites first. */
 export function DiagnosisField({ value, onChange, ...input }: Props) {
   const { t } = useTranslation();
-  const { search, labelOf, isLoading } = useDiagnosisCodes();
+  const { search, labelOf, isLoading, isSample } = useDiagnosisCodes();
   const favourites = useAnswer('get-certificate-travail-codes-favorites', {}).data;
   const codeType = value.icd10 ? 'icd10' : 'diagnosisCode';
   const chosen = { code: value[codeType], codeType } as const;
@@ -41,7 +41,14 @@ export function DiagnosisField({ value, onChange, ...input }: Props) {
       const all = new Map([...liked, ...found].map((each) => [keyOf(each), each]));
       return [...all.values()].sort((one, other) => rank(one) - rank(other));
     }, [typed, isLoading, favourites]);
-    return { data, error: null };
+    // Without any text, the field lists the doctor's favourites, or else the CNS's own codes.
+    const isFromSample = typed.trim() ? isSample.icd10 : isSample.diagnosisCode && !favourites?.length;
+    const notice = isFromSample && (
+      <Text size="xs" c="dimmed" p="var(--combobox-option-padding)">
+        {t('consultationIcd10.sample', 'Liste d’exemple. Tout autre code peut être saisi.')}
+      </Text>
+    );
+    return { data, error: null, notice };
   }
 
   const choose = (next: Diagnosis | null) =>
