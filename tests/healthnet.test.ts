@@ -18,7 +18,7 @@ beforeAll(async () => {
     addPractice(data);
     addAgenda(data, dietitian, { 1: 'Dr Anna Weber' });
     inDatabase(data, dietitian, (db) => {
-      db.run`UPDATE doctors SET specialty_v2_text = 'Diététicien'`;
+      db.run`UPDATE doctors SET specialty_v2_text = 'Diététicien', bank_accounts = NULL`;
       db.run`DELETE FROM cns_index_history WHERE nomenclature = 39`;
       db.run`UPDATE cns_indexes SET cns_index = '50,00' WHERE nomenclature = 39`;
       const title = {
@@ -52,23 +52,25 @@ test('a session is recorded in the queue, billed to the CNS, and its rest is pai
   // The key is still held: that pays nothing.
   await page.keyboard.down('Enter');
   await page.keyboard.up('Enter');
+  // "He will transfer it" isn't paid yet.
+  expect(await page.$('[role=dialog] button ::-p-text(Virement)')).toBeNull();
   await click('Non payé', '[role=dialog]');
   await see('Mémoire n°');
 
   await page.goto(new URL('/healthnet?tab=factures', page.url()).href);
   await see('6,00');
   await click('Encaisser');
-  await click('Espèces', '[role=dialog]');
+  await click('Virement', '[role=dialog]');
   await see('Les patients ont tout payé.');
   await page.locator('main label ::-p-text(Toutes)').click();
-  await see('Espèces');
+  await see('Virement');
 
   const stored = inDatabase(application.data, dietitian, (db) => ({
     ...db.get<object>`SELECT payment_method, paid_at, file_id FROM cns_memos`,
     ...db.get<object>`SELECT code, net, part FROM cns_memo_lines`,
   }));
   expect(stored).toEqual({
-    ...{ payment_method: 'Espèces', paid_at: today, file_id: null },
+    ...{ payment_method: 'Virement', paid_at: today, file_id: null },
     ...{ code: 'ZD11', net: 44, part: 6 },
   });
 });

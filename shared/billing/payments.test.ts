@@ -72,17 +72,18 @@ test('a payer of the CNS takes the whole of a classic invoice, another payer lea
   });
 });
 
+const row = {
+  id: 0,
+  name: null,
+  label: null,
+  bank_id: null,
+  history_pid: 1,
+  history_classic: 1,
+  new_pid: 1,
+  new_classic: 1,
+};
+
 test('each place offers its methods and the accounts that have a name', () => {
-  const row = {
-    id: 0,
-    name: null,
-    label: null,
-    bank_id: null,
-    history_pid: 1,
-    history_classic: 1,
-    new_pid: 1,
-    new_classic: 1,
-  };
   const methods = [
     { ...row, name: 'cash' },
     { ...row, name: 'cns', new_classic: 0 },
@@ -105,6 +106,31 @@ test('each place offers its methods and the accounts that have a name', () => {
   expect(paymentChoices(methods, accounts, 'new_pid').map((choice) => choice.label ?? choice.method)).toEqual(
     ['cash', 'cns', 'Chèque', 'BIL', 'CCPL'],
   );
+});
+
+test('a transfer without an account is offered for money that has arrived, until an account has a name', () => {
+  const methods = [
+    { ...row, name: 'cash' },
+    { ...row, bank_id: 101 },
+    { ...row, bank_id: 102 },
+  ];
+  const accounts = [{ id: 1, short: 'CNS' }, { id: 101 }, { id: 102, short: ' ' }];
+  const transfer = { method: 'bank', bankAccountId: null };
+  const other = (...parameters: Parameters<typeof paymentChoices>) => paymentChoices(...parameters).slice(1);
+
+  for (const place of ['history_classic', 'history_pid'] as const)
+    expect(other(methods, accounts, place)).toEqual([transfer]);
+  for (const place of ['new_classic', 'new_pid'] as const)
+    expect(other(methods, accounts, place)).toEqual([]);
+  expect(other(methods, accounts, 'new_classic', true)).toEqual([transfer]);
+
+  const named = accounts.with(1, { id: 101, short: 'BIL' });
+  expect(other(methods, named, 'history_classic')).toMatchObject([{ bankAccountId: 101 }]);
+  const switchedOff = methods.with(1, { ...row, bank_id: 101, history_classic: 0 });
+  expect(other(switchedOff, named, 'history_classic')).toEqual([]);
+  expect(other(methods, [], 'history_classic')).toEqual([]);
+  const own = [...methods, { ...row, name: 'own-1', label: 'Virement bancaire' }];
+  expect(other(own, accounts, 'history_classic')).toMatchObject([{ method: 'own-1' }]);
 });
 
 test('the invoice of a joined row is reckoned with like any other', () => {

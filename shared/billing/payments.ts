@@ -154,11 +154,15 @@ export interface PaymentChoice {
   label?: string;
 }
 
-/** The methods offered in a place, then the bank accounts that have a short name. */
+/**
+ * The methods offered in a place, then the bank accounts that have a short name. As long as none has one, money that
+ * `hasArrived` can be noted as a transfer. While an invoice is written, "he will transfer it" would mark it as paid.
+ */
 export function paymentChoices(
   methods: readonly PaymentMethod[],
   bankAccounts: readonly { id: number; short?: string | null }[],
   place: PaymentPlace,
+  hasArrived = place.startsWith('history'),
 ): PaymentChoice[] {
   const offered = methods.filter((method) => method[place]);
   const byMethod = offered.flatMap(({ name, label }) =>
@@ -169,8 +173,17 @@ export function paymentChoices(
       ? [{ method: 'bank', bankAccountId: id, label: short }]
       : [],
   );
-  return [...byMethod, ...byAccount];
+  const isNamed = bankAccounts.some(
+    ({ id, short }) => short?.trim() && methods.some((method) => method.bank_id === id),
+  );
+  // The list of accounts is empty until it has loaded.
+  const needsTransfer = hasArrived && bankAccounts.length > 0 && !isNamed && !offered.some(isOwnTransfer);
+  return [...byMethod, ...byAccount, ...(needsTransfer ? [{ method: 'bank', bankAccountId: null }] : [])];
 }
+
+/** Some practices have added the missing method themselves. */
+const isOwnTransfer = ({ label }: PaymentMethod): boolean =>
+  /virement|überweisung|iwwerweisung|transfer/i.test(label ?? '');
 
 /**
  * Accepts a partly typed amount: "12,34", ",50", "12.34" from the numeric keypad, or "1.234,50". Rejecting the point

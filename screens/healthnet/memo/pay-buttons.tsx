@@ -8,7 +8,7 @@ import { useAnswer } from '../../data/operations.ts';
 interface Props {
   /** `label` is the method as memos name it. Null: not paid yet. */
   onPay(payment: { label: string; choice: PaymentChoice } | null): void;
-  /** Offers to leave it unpaid. */
+  /** For a new document: offers to leave it unpaid. */
   withUnpaid?: boolean;
   isBusy: boolean;
 }
@@ -22,7 +22,7 @@ export function PayButtons({ onPay, withUnpaid, isBusy }: Props) {
   if (!methods || !accounts) return null;
   return (
     <Group justify="center" gap="sm" onKeyDown={moveBetweenButtons}>
-      {paymentChoices(methods, accounts, 'new_classic').map((choice, index) => {
+      {paymentChoices(methods, accounts, 'new_classic', !withUnpaid).map((choice, index) => {
         const label = nameOf(choice.method, choice.label);
         return (
           <Button
