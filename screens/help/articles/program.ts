@@ -143,7 +143,7 @@ export const programSections: readonly HelpSection[] = [
         ),
         lead: text(
           'help.docs.settings.leave.lead',
-          'Faites un export avant de partir. Une sauvegarde ne suffit pas : ce que vos confrères ont noté sur vos patients communs, allergies comprises, n’y est pas.',
+          'Faites un export avant de partir. Une sauvegarde ne suffit pas : ce que vos confrères ont noté sur vos patients communs, allergies comprises, n’y est pas. L’export non plus n’emporte pas ce que les données fixes montrent sous le nom d’un confrère : recopiez-le d’abord dans vos propres textes.',
         ),
         steps: [
           {
@@ -154,7 +154,7 @@ export const programSections: readonly HelpSection[] = [
                 to: 'main button::-p-text({dataExchange.exportButton})',
                 label: text(
                   'help.docs.settings.leave.1',
-                  'Ce fichier emporte aussi les allergies notées par vos confrères.',
+                  'Ce fichier emporte aussi les allergies notées par vos confrères, sauf celles qui s’affichent sous leur nom.',
                 ),
               },
               {
