@@ -189,6 +189,7 @@ test('a visit that is billed by one act and Enter is in the record, and a forgot
   await page.keyboard.type('Toux');
   await page.locator('button ::-p-text(C1)').click();
   await confirm('Oui');
+  await see('Les actes et leurs prix sont des exemples');
   await confirm('Espèces');
   await confirm('Imprimer');
   await see('Enregistrer la consultation');

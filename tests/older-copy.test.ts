@@ -53,6 +53,7 @@ test('after a crash and an older copy in its place, nobody gets what was typed f
   await alerts.waitForSelector('::-p-text(Les données datent du)');
   await alerts.waitForSelector('::-p-text(La prochaine facture aura le numéro 201)');
   await alerts.waitForSelector('::-p-text(allergies comprises)');
+  await alerts.waitForSelector('::-p-text(Les actes et leurs prix sont des exemples)');
   await alerts.locator('::-p-text(C’est vérifié)').click();
   await alerts.waitForSelector('::-p-text(La prochaine facture)', { hidden: true });
 });

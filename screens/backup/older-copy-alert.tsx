@@ -2,6 +2,7 @@ import { Button, Group, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { parseMoment } from '#shared/dates.ts';
+import { NomenclatureInUse } from '../billing/nomenclature-in-use.tsx';
 import { dateInWords } from '../data/date-words.ts';
 import { useAction } from '../data/operations.ts';
 import { Section } from '../ui/pages/section.tsx';
@@ -38,6 +39,7 @@ export function OlderCopyAlert() {
           copy,
         )}
       </Text>
+      <NomenclatureInUse />
       <Text>
         {copy.people.length
           ? t(

@@ -1,11 +1,9 @@
-import { Button, Group, Text as Line, Select, Stack, Switch, TextInput } from '@mantine/core';
+import { Select, Stack, Switch, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { defaultReminderLetterText } from '#shared/billing/invoices/reminders.ts';
-import { printedDay } from '#shared/dates.ts';
 import { usualTransferRequest } from '#shared/documents/invoice-texts.ts';
 import { joined, practiceLines } from '#shared/documents/people.ts';
-import { shownCount } from '../data/numbers.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { type Text, text } from '../data/text.ts';
 import { EHealthIdForm } from '../doctors/health-id-form.tsx';
@@ -15,7 +13,7 @@ import { SettingsPage } from '../ui/pages/layouts.tsx';
 import { Section } from '../ui/pages/section.tsx';
 import { Answered } from '../ui/pages/states.tsx';
 import { fastInvoiceTypes, useFastInvoiceTypes } from './entry/payment/fast-invoice-types.ts';
-import { NomenclatureModal } from './nomenclature-modal.tsx';
+import { NomenclatureInUse } from './nomenclature-in-use.tsx';
 import { TextSetting } from './text-setting.tsx';
 
 type Settings = AnswerOf<'get-billing-settings'>;
@@ -188,44 +186,5 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
         />
       </Section>
     </Stack>
-  );
-}
-
-/** Shows which list of acts is in use, and since when. */
-function NomenclatureInUse() {
-  const { t } = useTranslation();
-  const list = useAnswer('get-nomenclature', {});
-  const [isLoading, setLoading] = useState(false);
-  return (
-    <Answered by={list}>
-      {({ sample, version, validFrom, acts, loadedAt }) => (
-        <Group justify="space-between">
-          <div>
-            <Line fw={500}>
-              {sample
-                ? t('invoiceStep1.sample', 'Les actes et leurs prix sont des exemples.')
-                : t('nomenclature.inUse', 'Liste {{version}}, valable depuis le {{day}}', {
-                    version,
-                    day: printedDay(validFrom),
-                  })}
-            </Line>
-            <Line c="dimmed">
-              {loadedAt
-                ? t('nomenclature.loadedAt', '{{acts}} actes, chargés le {{day}}', {
-                    acts: shownCount(acts),
-                    day: printedDay(loadedAt),
-                  })
-                : t('nomenclature.shipped', '{{acts}} actes, livrés avec le programme', {
-                    acts: shownCount(acts),
-                  })}
-            </Line>
-          </div>
-          <Button variant="default" onClick={() => setLoading(true)}>
-            {t('invoiceStep1.loadOfficial', 'Charger la liste officielle')}
-          </Button>
-          {isLoading && <NomenclatureModal onClose={() => setLoading(false)} />}
-        </Group>
-      )}
-    </Answered>
   );
 }
