@@ -30,6 +30,8 @@ const PAUSE_MS = 1000;
 const SPOKEN_MS = 500;
 let timer = 0;
 let typedAt = 0;
+/** When the last key but Enter was pressed: one of a word, or any that followed without a pause, such as an arrow. */
+let wordKeyAt = 0;
 
 /** What had the focus as the wait began. */
 let before: Element | null = null;
@@ -308,13 +310,19 @@ const isPageFree = (): boolean => awaited?.what === patientOnScreen() && !waitin
 /** While a question or a button has the focus, it gets its answer, and all other keys wait. */
 function onKeyDown(event: KeyboardEvent): void {
   const focused = document.activeElement;
+  // On a slow computer, a key may be handled long after it was pressed.
+  const isTypingOn = event.timeStamp < wordKeyAt + PAUSE_MS;
+  if (event.key !== 'Enter' && (isTypingOn || isTypingKey(event))) wordKeyAt = event.timeStamp;
   if (!awaited || !isTypingKey(event)) return;
   typedAt = Date.now();
   if (isWaitingFocused()) return;
   // A list chooses by letters.
   if (isTextField(focused) || focused?.matches('select')) return;
   const isAnswer = event.key === 'Enter' || (event.key === ' ' && !waiting.value);
-  if (isAnswer && (isInPage(focused) || (focused?.matches('a, :enabled') && !isFading(focused)))) return;
+  // Enter right behind a word waits with it, and presses no button of the page, such as a way to pay.
+  const isOfWord = isTypingOn && isInPage(focused) && waiting.value.trim();
+  if (isAnswer && !isOfWord && (isInPage(focused) || (focused?.matches('a, :enabled') && !isFading(focused))))
+    return;
   event.stopPropagation();
   if (event.key === ' ') {
     // As the key goes up, it would press the button.
