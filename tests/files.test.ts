@@ -4,7 +4,7 @@ import { PDFDocument } from '@cantoo/pdf-lib';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database, insert } from '#backend/core/database.ts';
-import { word97Document } from '#backend/documents/word/testing.ts';
+import { type Part, word97Document } from '#backend/documents/word/testing.ts';
 import { pdfFromTextPages } from '#backend/files/files.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
 import type { Application } from './application.ts';
@@ -181,6 +181,7 @@ test('each file is shown or explained, and none of them runs', async () => {
     ['doctype.xml', '<!DOCTYPE a [<!ENTITY b "c">]><a>&b;</a>', 'pas un résultat de laboratoire lisible'],
     ['page.html', '<script>document.title = "ran"</script>', 'document.title'],
     ['old.doc', Buffer.from('d0cf11e0a1b11ae1'.repeat(100), 'hex'), 'Word est illisible'],
+    ['row.doc', word97Document(['Latex\x07\x07X\x07'], ['\x07', '', '172401']), 'Certains contenus'],
     ['inserted.xml', flatWord.replace('<body>', '<body><altChunk/>'), 'Certains contenus peuvent manquer'],
     ['unknown.xml', flatWord.replace('<t>Morphine</t>', '<new><t>Morphine</t></new>'), 'Certains contenus'],
     ['archive.zip', 'PK', 'n’affiche pas les fichiers'],
@@ -216,12 +217,23 @@ test('each file is shown or explained, and none of them runs', async () => {
   );
   await closeDialog();
 
+  // A row of three cells.
+  const rowEnd: Part = ['\x07', '', '17240108d60a00030000d007a00f7017'];
   await drop(
     'letter.doc',
-    word97Document(['Amlodipine', '370801'], [' 62,5 '], ['(', '096a01006df0'], ['g']),
+    word97Document(
+      ...([['Amlodipine', '370801'], [' 62,5 '], ['(', '096a01006df0'], ['g\r']] satisfies Part[]),
+      ...([['Question\x07Oui\x07Non\x07'], rowEnd, ['Latex\x07\x07X\x07'], rowEnd] satisfies Part[]),
+    ),
   );
   const old = await (await page.waitForSelector(`${PREVIEW} iframe`, { visible: true }))!.contentFrame();
-  expect(await old!.$eval('section', (sheet) => sheet.innerHTML)).toBe('<s>Amlodipine</s> 62,5 μg');
+  expect(await old!.$eval('section', (sheet) => sheet.innerHTML)).toMatch(
+    /^<s>Amlodipine<\/s> 62,5 μg\n<table>/,
+  );
+  const places = await old!.$$eval('td', (cells) =>
+    cells.map((cell) => [cell.textContent, cell.getBoundingClientRect().left] as const),
+  );
+  expect(new Map(places).get('X')).toBe(new Map(places).get('Non'));
   expect(await page.$$(`${PREVIEW} [role=alert]`)).toEqual([]);
   await closeDialog();
 
@@ -246,7 +258,7 @@ test('each file is shown or explained, and none of them runs', async () => {
 
   await drop('empty.pdf', '');
   await shows('Ce fichier est vide', '[role=alert]');
-  expect(db.value`SELECT count(*) FROM files`).toBe(16);
+  expect(db.value`SELECT count(*) FROM files`).toBe(17);
 });
 
 test('an incoming document is filed by keyboard, and a lab result makes its patient', async () => {

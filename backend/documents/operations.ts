@@ -60,7 +60,7 @@ export const documentOperations = {
   'read-word-document-text': operation('desktop', {
     needs: 'user',
     upload: { maxBytes: 100 * 1024 * 1024 },
-    run: (_, { upload }) => readWordDocumentText(upload),
+    run: (_, { upload }) => readWordDocumentText(upload, true),
   }),
   'get-work-leave-diagnosis-codes': operation('GET documents/work-leave-diagnosis-codes', {
     needs: 'user',

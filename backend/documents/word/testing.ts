@@ -49,7 +49,7 @@ export function word97Document(...parts: Part[]): Buffer {
       end += 2 * part[0].length;
       if (formats.length) file.writeUInt8(place / 2, page + 4 * (parts.length + 1) + entrySize * entry);
       // Those of a paragraph follow its style, and have their length in pairs of bytes.
-      file.writeUInt8(index ? (formats.length + 3) / 2 : formats.length, page + place);
+      file.writeUInt8(index ? Math.ceil((formats.length + 3) / 2) : formats.length, page + place);
       formats.copy(file, page + place + (index ? 3 : 1));
     }
   }

@@ -1,9 +1,10 @@
 import WordOleExtractor, { type Piece } from 'word-extractor/lib/word-ole-extractor.js';
 import { isSymbolFont, raisedText, symbolText } from '#shared/files/word-characters.ts';
+import { MARK, type ParagraphEnd } from '#shared/files/word-tables.ts';
 
 /*
  * The package's reader of ".doc" files takes each odd letter spacing for a deletion, and knows neither symbols nor
- * struck-out text. Here the formats are read that change what a text says. The package counts on each text's length, so
+ * struck-out text, and only simple tables. Here the formats are read that change what a text says. The package counts on each text's length, so
  * every character is replaced by exactly one.
  */
 
@@ -20,7 +21,8 @@ WordOleExtractor.prototype.writePieces = function (document, table) {
     piece.text = piece.text
       .replace(/FORM(CHECKBOX|DROPDOWN) +\p{Cc}+/gu, markEmptyField)
       .replace(/\p{Cc}/gu, (character) => controls[character] ?? character)
-      .replace(STRUCK, UNKNOWN);
+      .replace(STRUCK, UNKNOWN)
+      .replace(END, UNKNOWN);
   for (const position of floatingPictures(document, table)) {
     const piece = this._pieces.find(({ startCp, text }) => position < startCp + text.length);
     const at = position - (piece?.startCp ?? 0);
@@ -45,7 +47,15 @@ const STRIKES = [0x0837, 0x2a53];
 const POSITION = 0x2a48;
 const SYMBOL = 0x6a09;
 const FONT = 0x4a4f;
+
+const CELL_END = '\x07';
+const IN_TABLE = 0x2416;
+const DEPTH = 0x6649;
 const ROW_END = 0x2417;
+/** Within a cell, a usual new line ends the cells and rows of another table. */
+const INNER_CELL_END = 0x244b;
+const INNER_ROW_END = 0x244c;
+const CELLS = 0xd608;
 
 WordOleExtractor.prototype.writeCharacterProperties = function (document, table) {
   const fonts = fontNames(document, table);
@@ -69,9 +79,25 @@ WordOleExtractor.prototype.writeCharacterProperties = function (document, table)
 };
 
 WordOleExtractor.prototype.writeParagraphProperties = function (document, table) {
-  rewrite(this._pieces, readFormats(document, table, 0x102), (formats) =>
-    isOn(formats, ROW_END) ? (character) => (character === '\x07' ? '\n' : character) : null,
-  );
+  rewrite(this._pieces, readFormats(document, table, 0x102), (formats) => {
+    const isRowEnd = isOn(formats, ROW_END) || isOn(formats, INNER_ROW_END);
+    const isInnerEnd = isOn(formats, INNER_CELL_END) || isOn(formats, INNER_ROW_END);
+    if (!isRowEnd && !isInnerEnd && !isOn(formats, IN_TABLE)) return null;
+    const depth = Math.min(formats.get(DEPTH) || 1, MOST_DEPTH);
+    const line = codeOf({ depth, ends: 'line' });
+    const end = isRowEnd
+      ? codeOf({ depth, ends: 'row', ...readCells(formats.cells) })
+      : codeOf({ depth, ends: 'cell' });
+    return (character) => {
+      if (character === CELL_END) return end;
+      if (character === '\r') return isInnerEnd ? end : line;
+      return character === '\f' ? line : character;
+    };
+  });
+  for (const piece of this._pieces)
+    piece.text = piece.text
+      .replaceAll(CELL_END, codeOf({ depth: 1, ends: 'cell' }))
+      .replace(/[\r\f]/g, PARAGRAPH_END);
 };
 
 /** Replaces the characters whose formats have a writer, one by one. */
@@ -110,7 +136,48 @@ export const markStruckOut = (text: string): string =>
     (codes) => `~~${codes.replace(/./g, (code) => struck[code.charCodeAt(0) - 0xe000]!)}~~`,
   );
 
-type Formats = Map<number, number>;
+/** The ends of paragraphs, and the codes for private use that stand for them until the text is cut. */
+const PARAGRAPH_END = '\uf100';
+const ends = new Map([['\r', PARAGRAPH_END]]);
+const END = /[\uf100-\uf8ff]/g;
+const MOST_ENDS = 0x800;
+const MOST_DEPTH = 9;
+
+function codeOf(end: ParagraphEnd): string {
+  const written = `${MARK}${JSON.stringify(end)}${MARK}`;
+  const known = ends.get(written);
+  if (known) return known;
+  // There must be a code left for each end without edges.
+  if (end.edges && ends.size >= MOST_ENDS - 3 * MOST_DEPTH) return codeOf({ depth: end.depth, ends: 'row' });
+  const code = String.fromCharCode(0xf100 + ends.size);
+  ends.set(written, code);
+  return code;
+}
+
+/** Writes the ends of paragraphs in the form that `readParagraphs` reads. */
+export function markParagraphs(text: string): string {
+  const marks = [...ends.keys()];
+  return text.replace(END, (code) => marks[code.charCodeAt(0) - 0xf100] ?? UNKNOWN);
+}
+
+/** Reads where the cells of a row begin and end. */
+function readCells(row: Buffer | undefined): Pick<ParagraphEnd, 'edges' | 'merged'> {
+  const count = row?.[0] ?? 0;
+  if (!row || row.length < 2 * count + 3) return {};
+  const edges = Array.from({ length: count + 1 }, (_, index) => row.readInt16LE(2 * index + 1));
+  const merged: number[] = [];
+  for (let cell = count - 1; cell >= 0; cell--) {
+    const flags = row[2 * count + 3 + 20 * cell] ?? 0;
+    // A cell that is merged with the one before has no width of its own.
+    if ((flags & 3) === 2) edges[cell] = edges[cell + 1]!;
+    if ((flags & 0x60) === 0x20) merged.push(cell);
+  }
+  return { edges, merged };
+}
+
+class Formats extends Map<number, number> {
+  cells?: Buffer;
+}
 
 interface Run {
   /** Its first byte in the file, and the one after its last. */
@@ -157,11 +224,14 @@ function* readFormats(document: Buffer, table: Buffer, at: 0xfa | 0x102): Genera
 const sizes = [1, 1, 2, 4, 2, 2, 0, 3];
 
 function formatsOf(bytes: Buffer): Formats {
-  const formats: Formats = new Map();
+  const formats = new Formats();
   for (let at = 0; at + 2 < bytes.length; ) {
     const format = bytes.readUInt16LE(at);
-    const size = sizes[format >>> 13] || bytes[at + 2]! + 1;
+    // Cells have their length in two bytes.
+    const size =
+      sizes[format >>> 13] || bytes[at + 2]! + 1 + (format === CELLS ? 256 * (bytes[at + 3] ?? 0) : 0);
     if (at + 2 + size <= bytes.length) formats.set(format, bytes.readUIntLE(at + 2, Math.min(size, 4)));
+    if (format === CELLS) formats.cells = bytes.subarray(at + 4, at + 2 + size);
     at += 2 + size;
   }
   return formats;

@@ -1,8 +1,9 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import WordExtractor from 'word-extractor';
 import { raisedText, writeWordCharacters } from '#shared/files/word-characters.ts';
+import { writeTabs } from '#shared/files/word-tables.ts';
 import { serveProcess } from '../../core/processes/process.ts';
-import { markStruckOut, OBJECT, SOFT_HYPHEN, UNKNOWN } from './word-97.ts';
+import { markParagraphs, markStruckOut, OBJECT, SOFT_HYPHEN, UNKNOWN } from './word-97.ts';
 
 interface Upload {
   /** Returns undefined at the end. */
@@ -10,28 +11,31 @@ interface Upload {
 }
 
 export const wordTasks = serveProcess({
-  async read(upload: Upload) {
+  async read(withTables: boolean, upload: Upload) {
     const chunks: Buffer[] = [];
     for (let chunk = await upload.next(); chunk; chunk = await upload.next()) chunks.push(chunk);
     const bytes = Buffer.concat(chunks);
     const isDocx = bytes.toString('latin1', 0, 2) === 'PK';
     const document = await new WordExtractor().extract(isDocx ? toReadableDocx(bytes) : bytes);
-    const clean = (text: string) => cleanText(isDocx ? joinStruck(text) : markStruckOut(text));
+    const clean = (text: string) =>
+      cleanText(isDocx ? joinStruck(text) : markParagraphs(markStruckOut(text)));
     // A letterhead's logo is nothing to read.
     const cleanHeader = (text: string) => clean(text.replaceAll(OBJECT, ''));
+    const write = (...texts: string[]) => {
+      const text = texts.filter((one) => writeTabs(one).trim()).join('\r');
+      return withTables ? text : writeTabs(text).trimEnd();
+    };
     return {
-      body: clean(document.getBody()),
-      headers: cleanHeader(document.getHeaders()),
-      footnotes: lines(clean(document.getFootnotes()), clean(document.getEndnotes())),
-      textboxes: lines(
+      body: write(clean(document.getBody())),
+      headers: write(cleanHeader(document.getHeaders())),
+      footnotes: write(clean(document.getFootnotes()), clean(document.getEndnotes())),
+      textboxes: write(
         clean(document.getTextboxes({ includeHeadersAndFooters: false })),
         cleanHeader(document.getTextboxes({ includeBody: false })),
       ),
     };
   },
 });
-
-const lines = (...texts: string[]) => texts.filter(Boolean).join('\n');
 
 /** In bytes, of all parts that are read: an archive can unpack to a thousand times its size. */
 const MOST_XML = 200_000_000;

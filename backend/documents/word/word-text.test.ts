@@ -128,6 +128,17 @@ test.each<[string, Part[]]>([
   ],
   ['10⁹ CO2', [['10'], ['9', '482a01'], [' CO'], ['2', '482a02']]],
   ['a\tb\t\ndeux', [['a\x07b\x07'], ['\x07', '', '172401'], ['deux', '', '172401']]],
+  ['\tOui\tNon\t\nLatex', [['\x07Oui\x07Non\x07'], ['\x07', '', '172401'], ['Latex']]],
+  [
+    'Allergie\tavant\nLatex\t\tX\t\naprès',
+    [
+      ['Allergie\x07avant\r'],
+      ...['Latex\r', '\r', 'X\r'].map((cell): Part => [cell, '', '4b2401496602000000']),
+      ['\r', '', '4b24014c2401496602000000'],
+      ['après\x07'],
+      ['\x07', '', '172401'],
+    ],
+  ],
   [
     'Oui ￼ non ￼ nom Weber ￼',
     [

@@ -11,11 +11,14 @@ import { flatWordXmlToDocx } from './flat-word.ts';
 import classes from './preview.module.css';
 import { PreviewButton, ViewerActions } from './preview-frame.tsx';
 import type { ViewerProps } from './viewer.ts';
+import { drawWord97 } from './word-97.ts';
 import { AUTOMATIC_COLOR, contrastText } from './word-colors.ts';
 import { toDrawableDocx } from './word-parts.ts';
 import { uncoverText } from './word-text-boxes.ts';
 
 const MARGIN = 16;
+/** In pixels. */
+const A4_WIDTH = 794;
 
 const skeleton = `<!doctype html><meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:; font-src data:; style-src 'unsafe-inline'">
@@ -23,8 +26,13 @@ const skeleton = `<!doctype html><meta charset="utf-8">
 body { margin: 0; print-color-adjust: exact }
 #document > section { color: #${AUTOMATIC_COLOR}; margin: ${MARGIN}px auto; background: #fff; box-shadow: 0 1px 3px #0003 }
 svg, foreignObject { overflow: visible }
-.text-page { box-sizing: border-box; width: 210mm; min-height: 297mm; padding: 20mm; font: 11pt/1.4 Arial, sans-serif; white-space: pre-wrap }
-@media print { @page { margin: 0 } #document { zoom: 1 !important } #document > section { margin: 0; box-shadow: none } }
+.text-page { box-sizing: border-box; width: min-content; min-width: 210mm; min-height: 297mm; padding: 20mm; font: 11pt/1.4 Arial, sans-serif; white-space: pre-wrap }
+.text-page table { border-collapse: collapse }
+.text-page td { border: 1px solid #bbb; padding: 1px 5px; vertical-align: top }
+.text-page span { white-space: pre }
+.text-page td.merged { border-top-style: hidden }
+.text-page td.gap { border: 0 }
+@media print { @page { margin: 0 } #document { zoom: 1 !important } #document > section { margin: 0; box-shadow: none } .text-page { zoom: var(--on-paper) } }
 </style><div id="styles"></div><div id="document"></div>`;
 
 /** Draws a Word document in a frame that runs no script and loads nothing. Pages shrink to fit, but never grow. */
@@ -91,9 +99,10 @@ async function draw(blob: Blob, pages: HTMLElement, styles: HTMLElement): Promis
     const { headers, body, footnotes, textboxes } = await upload('read-word-document-text', {}, blob);
     const page = pages.appendChild(document.createElement('section'));
     page.className = 'text-page';
-    const text = [headers, body, textboxes, footnotes].filter(Boolean).join('\n\n');
-    page.append(...text.replaceAll(OBJECT, '[…]').split(STRUCK_OUT).map(drawStruckOut));
-    return !text.includes(OBJECT) && !text.includes(UNKNOWN);
+    const isWhole = drawWord97([headers, body, textboxes, footnotes].filter(Boolean).join('\r\r'), page);
+    // The page grows with a wide table, but paper doesn't.
+    page.style.setProperty('--on-paper', String(Math.min(1, A4_WIDTH / page.offsetWidth)));
+    return isWhole;
   }
   const original = signature === ZIP_SIGNATURE ? blob : flatWordXmlToDocx(await blob.text());
   const { docx, texts, hasMore } = await toDrawableDocx(original);
@@ -101,19 +110,6 @@ async function draw(blob: Blob, pages: HTMLElement, styles: HTMLElement): Promis
   contrastText(pages);
   uncoverText(pages);
   return !hasMore && areDrawn(texts, pages);
-}
-
-/** Of a ".doc" file, only the text is drawn. This stands for a picture, a comment or a form field without a text. */
-const OBJECT = '\ufffc';
-/** A symbol that only its own font shows. */
-const UNKNOWN = '\ufffd';
-const STRUCK_OUT = /(?<!~)~~([^~\n]+)~~(?!~)/;
-
-function drawStruckOut(text: string, index: number): string | HTMLElement {
-  if (index % 2 === 0) return text;
-  const struckOut = document.createElement('s');
-  struckOut.textContent = text;
-  return struckOut;
 }
 
 function areDrawn(texts: string[], pages: HTMLElement): boolean {

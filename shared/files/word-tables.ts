@@ -1,0 +1,40 @@
+/**
+ * Encloses the end of each paragraph in a table, as JSON. An ordinary paragraph ends with "\r", and "\n" is a line break
+ * within one.
+ */
+export const MARK = '\x07';
+
+/** The end of a paragraph in a table. */
+export interface ParagraphEnd {
+  /** A table within a cell of another counts one more. */
+  depth: number;
+  /** "line" if its cell goes on. */
+  ends: 'line' | 'cell' | 'row';
+  /** Of a row: where its cells begin and end, in twentieths of a point. Missing if that isn't known. */
+  edges?: number[];
+  /** Of a row: the cells that are merged with the one above. */
+  merged?: number[];
+}
+
+export interface Paragraph extends ParagraphEnd {
+  text: string;
+}
+
+/** The paragraphs of an old Word letter. One that stands in no table has a depth of 0. */
+export function readParagraphs(text: string): Paragraph[] {
+  const paragraphs: Paragraph[] = [];
+  for (const [index, piece] of text.split(MARK).entries())
+    if (index % 2) Object.assign(paragraphs.at(-1)!, JSON.parse(piece));
+    else for (const line of piece.split('\r')) paragraphs.push({ text: line, depth: 0, ends: 'line' });
+  return paragraphs;
+}
+
+/** Writes the tables as plain text: each cell ends with a tab, and each row with a line break. */
+export const writeTabs = (text: string, cellEnd = '\t'): string =>
+  text
+    .split(MARK)
+    .map((piece, index) => {
+      if (index % 2 === 0) return piece.replaceAll('\r', '\n');
+      return (JSON.parse(piece) as ParagraphEnd).ends === 'cell' ? cellEnd : '\n';
+    })
+    .join('');
