@@ -11,6 +11,7 @@ import {
   setIsRemovedAtServer,
 } from '../core/data/installation.ts';
 import { sha256Hex } from '../core/data/sha256.ts';
+import { onChange } from '../core/events.ts';
 import type { Call, Caller, OfPractice } from '../core/operation.ts';
 import { Refusal } from '../core/refusal.ts';
 import { isServerAway } from '../network/practice-client.ts';
@@ -33,12 +34,13 @@ export function ofPractice(
       const password = await passwordAt(doctor);
       const key = `${address}/${doctor}`;
       if (isStranger(key, password)) return { doctor, code: 'invalid_user_password' };
+      const current = strangers;
       try {
         return { doctor, answer: await ask(operation, input, doctor, password) };
       } catch (error) {
         if (!(error instanceof Refusal)) console.error(`Doctor ${doctor} could not be asked:`, error);
         const code = error instanceof Refusal ? error.code : 'fault';
-        if (ofStrangers.includes(code)) strangers.set(key, { password, since: Date.now() });
+        if (ofStrangers.includes(code)) current.set(key, { password, since: Date.now() });
         return { doctor, code };
       }
     };
@@ -92,8 +94,12 @@ const ofStrangers = ['invalid_user_password', 'target_doctor_unauthorized'];
  * Caches recently refused passwords: retrying them at every keystroke would trigger the rate limiter. The cache is per
  * workstation, because the fault may be that workstation's token.
  */
-const strangers = new Map<string, { password: string | null; since: number }>();
+let strangers = new Map<string, { password: string | null; since: number }>();
 const MINUTE = 60_000;
+// A refused password may be right from now on. A refusal that is still on its way goes into the old map.
+onChange(({ kind }) => {
+  if (kind === 'users') strangers = new Map();
+});
 
 function isStranger(key: string, password: string | null): boolean {
   const stranger = strangers.get(key);
