@@ -152,6 +152,8 @@ test('from another workstation the same holds, and guessing makes it wait', asyn
   await fill(there, 'Téléphone', '26 12 34');
   await press(there, 'Enregistrer');
   await sees(there, 'Fiche enregistrée.');
+  await go(there, '/practice/users');
+  await sees(there, '90000228 a son propre serveur et ses propres mots de passe.');
 
   await press(there, 'Max Roth');
   await there.locator('[role=menuitem] ::-p-text(Se déconnecter)').click();

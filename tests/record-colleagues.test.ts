@@ -133,3 +133,35 @@ test('whoever was removed from the practice is no error at a workstation, and an
   expect(getIsRemovedAtServer(removed)).toBe(false);
   await expect.poll(() => missing(own)).toEqual([]);
 });
+
+test('a workstation names who has passwords of his own on another server, and finds his patients once they agree', async () => {
+  setDesktop({ send: () => {} } as unknown as Desktop);
+  const [here, there] = [await startServer(['90000001', '90000002'], 1), await startServer(['90000003'], 1)];
+  inDatabase(there.server.data, there.doctor, (db) => db.run`UPDATE patients SET surname = 'Thill'`);
+  becomeWorkstation(...here.doctors, there);
+  const client = practiceClient();
+  await client.start?.({} as never);
+  onTestFinished(() => client.stop?.() as Promise<void>);
+  const named = async (account: DoctorCode, password: string | null) => {
+    const ask = askAs(account, password);
+    const { elsewhere } = await ask('get-practice-users');
+    return ask('get-doctors-with-passwords', { doctors: elsewhere });
+  };
+  expect(await named(here.doctor, null)).toEqual([]);
+  await askAs(there.doctor, null)('create-practice-user', { name: 'Ana', password: 'old' });
+  expect(await named(here.doctor, null)).toEqual([there.doctor]);
+  expect(await named(there.doctor, 'old')).toEqual([]);
+
+  await askAs(here.doctor, null)('create-practice-user', { name: 'Ana', password: 'new' });
+  const finds = async () =>
+    (await askAs(here.doctor, 'new')('search-practice-patients', { q: 'thill' })).persons.length;
+  expect(await finds()).toBe(0);
+  const { people } = await askAs(there.doctor, 'old')('get-practice-users');
+  await askAs(there.doctor, 'old')('save-practice-user', { uuid: people[0]!.uuid, password: 'new' });
+  await expect.poll(finds).toBe(1);
+
+  const removed = here.doctors[1]!.doctor;
+  expect(await named(there.doctor, 'new')).toEqual([here.doctor, removed]);
+  await askAs(removed, 'new')('delete-doctor');
+  await expect.poll(() => named(here.doctor, 'new')).toEqual([there.doctor]);
+});

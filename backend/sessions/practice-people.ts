@@ -1,6 +1,8 @@
 import type { z } from 'zod';
+import { doctorCode, listOf } from '../core/calls/fields.ts';
 import { practiceOf } from '../core/data/demo-practice.ts';
-import { knownDoctors } from '../core/data/installation.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { getIsClient, knownDoctors } from '../core/data/installation.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { doctorsOnHostOf } from '../network/discovery.ts';
@@ -13,7 +15,28 @@ export const practicePeopleOperations = {
   'get-practice-users': operation('desktop', {
     needs: 'delegated',
     reads: ['users', 'doctors', 'session'],
-    run: async (_, call) => (await askPractice('list', {}, call)).view,
+    run: async (_, call) => {
+      const { view, served } = await askPractice('list', {}, call);
+      // Earlier servers don't tell whom they serve.
+      const isElsewhere = (doctor: DoctorCode) => getIsClient() && served?.includes(doctor) === false;
+      return {
+        ...view,
+        /** The doctors of other practice servers, whose people aren't in this view. */
+        elsewhere: practiceOf(knownDoctors()).filter(isElsewhere),
+      };
+    },
+  }),
+  /** Those of the given doctors who have passwords. One who doesn't answer may have some. */
+  'get-doctors-with-passwords': operation('desktop', {
+    needs: 'delegated',
+    others: true,
+    reads: ['users', 'doctors'],
+    input: { doctors: listOf(doctorCode) },
+    run: async ({ doctors }, call) => {
+      const { answers, failed } = await call.ofPractice(userOperations['get-users-status'], {});
+      const found = [...answers.filter(({ answer }) => answer.hasUsers), ...failed];
+      return doctors.filter((doctor) => found.some((one) => one.doctor === doctor));
+    },
   }),
   'get-sign-in-log': operation('desktop', {
     needs: 'delegated',

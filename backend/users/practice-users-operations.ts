@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { allPermissions } from '#shared/permissions.ts';
 import { day, filled, text } from '../core/calls/fields.ts';
 import { reportError } from '../core/calls/reports.ts';
+import { heldDoctors } from '../core/data/installation.ts';
 import { operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { attempts, sourceOf } from './attempts.ts';
@@ -31,7 +32,7 @@ const signIn = { doctor: filled, uuid };
 
 /** What may be asked about the people of the whole practice, each with its data. */
 export const practiceUserSteps = {
-  list: step({}, async (asking) => ({ view: await getPracticeUsers(asking) })),
+  list: step({}, async (asking) => ({ view: await getPracticeUsers(asking), served: heldDoctors() })),
   log: step({ doctor: filled, date: day }, async (asking, { doctor, date }) => ({
     entries: await readSignInLog(asking, doctor, date),
   })),

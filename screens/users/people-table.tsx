@@ -1,5 +1,6 @@
 import {
   ActionIcon,
+  Alert,
   Badge,
   Checkbox,
   Group,
@@ -13,7 +14,8 @@ import {
 import { IconCheck, IconHistory, IconLock } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useAction } from '../data/operations.ts';
+import { useAction, useAnswer } from '../data/operations.ts';
+import { useDoctorName } from '../shell/context.ts';
 import { confirm } from '../ui/pages/confirm.tsx';
 import classes from './people-table.module.css';
 import { PersonCard } from './person-card.tsx';
@@ -71,6 +73,7 @@ export function PeopleTable({ view }: { view: PracticeUsers }) {
           </Table.Tbody>
         </Table>
       </Paper>
+      <PasswordsElsewhere doctors={view.elsewhere} />
       {archived > 0 && (
         <Switch
           mt="md"
@@ -82,6 +85,30 @@ export function PeopleTable({ view }: { view: PracticeUsers }) {
       {person && <PersonCard view={view} doctors={doctors} person={person} onClose={() => setOpen(null)} />}
       {log && <SignInLogModal doctor={log} onClose={() => setLog(null)} />}
     </>
+  );
+}
+
+/** A password that is changed here stays the old one on another server, which then shows nothing of its patients. */
+function PasswordsElsewhere({ doctors }: { doctors: string[] }) {
+  const { t } = useTranslation();
+  const nameOf = useDoctorName();
+  const { data: found = [] } = useAnswer(
+    'get-doctors-with-passwords',
+    { doctors },
+    { enabled: doctors.length > 0 },
+  );
+  if (found.length === 0) return null;
+  return (
+    <Alert color="yellow" mt="md">
+      {t('userManagement.elsewhere', {
+        count: found.length,
+        d: found.map(nameOf).join(', '),
+        defaultValue_one:
+          '{{d}} a son propre serveur et ses propres mots de passe. Si vous en changez un ici, ouvrez ensuite son compte avec l’ancien et changez-le là aussi : sinon, ses patients n’apparaissent plus.',
+        defaultValue_other:
+          '{{d}} ont un autre serveur et leurs propres mots de passe. Si vous en changez un ici, ouvrez ensuite leurs comptes avec l’ancien et changez-le là aussi : sinon, leurs patients n’apparaissent plus.',
+      })}
+    </Alert>
   );
 }
 
