@@ -1,5 +1,5 @@
 import { startsWithDigit, wordsOf } from '#shared/fuzzy-search.ts';
-import { isInTube, milligrams, unusualness } from '#shared/prescriptions/match-medicine.ts';
+import { hasSecondName, isInTube, milligrams, unusualness } from '#shared/prescriptions/match-medicine.ts';
 import type { DrugEntry } from '#shared/reference/entries.ts';
 import { type Database, sql } from '../core/database.ts';
 
@@ -31,7 +31,22 @@ export function getDrugs(db: Database): DrugEntry[] {
   return inOrderOfStrength(drugs);
 }
 
-const units = new Set(['g', 'mg', 'µg', 'μg', 'mcg', 'ug', 'ml', 'u', 'ui', 'iu', 'ie', 'e']);
+const units = new Set([
+  'g',
+  'mg',
+  'µg',
+  'μg',
+  'mcg',
+  'ug',
+  'ml',
+  'u',
+  'ui',
+  'iu',
+  'ie',
+  'e',
+  'unites',
+  'einheiten',
+]);
 
 /**
  * Each medicine's products in the order of their strengths: "500 mg" before "1 g", and "comprimés" before "comprimés
@@ -49,9 +64,12 @@ function inOrderOfStrength(drugs: readonly DrugEntry[]): DrugEntry[] {
     const first = numbers.find(({ unit }) => units.has(unit)) ?? numbers[0];
     const { number, unit } = first ?? { number: 0, unit: '' };
     const isStrength = units.has(unit) && unit !== 'ml' && !(unit === 'g' && isInTube(name));
+    const ownName = name.split(/,(?!\d)/, 1)[0]!;
+    // "Dafalgan Codeine, 30 comprimés" isn't weaker than "Dafalgan 500 mg": the number is that of the package.
+    const isVariant = hasSecondName(ownName) && !/\d/.test(ownName) && !isInTube(name);
     const order = isStrength
       ? [number * (milligrams[unit] ?? 1), 0]
-      : [number, wordsOf(name.split(/,(?!\d)/, 1)[0]!).length];
+      : [isVariant ? Infinity : number, wordsOf(ownName).length];
     return { drug, key: [unusualness(name), words[0] ?? '', ...order, ...words] };
   });
   return keyed.sort((one, other) => compareKeys(one.key, other.key)).map(({ drug }) => drug);

@@ -57,6 +57,11 @@ const products = [
   'Bepanthen, pommade, 30 g',
   'Priorix Tetra, vaccin, 1 seringue',
   'Priorix, vaccin, 1 seringue',
+  'Dafalgan Codeine compr. efferv., 20 compr.',
+  'Perdolan Compositum, comprimés, 30 comprimés',
+  'Perdolan 500 mg, comprimés, 30 comprimés',
+  'Insuline Mix25 100 unités/ml, stylo',
+  'Insuline 100 unités/ml, stylo',
 ];
 
 test('a medicine that is typed without its strength is the one with the smallest strength', async () => {
@@ -69,14 +74,17 @@ test('a medicine that is typed without its strength is the one with the smallest
   // A small number that is no strength, another form and what is made for children don't come first.
   const others = ['humalog', 'epipen', 'augmentin', 'aciclovir', 'fucidin', 'tramadol'];
   expect(others.map(taken)).toEqual([16, 18, 20, 22, 24, 26]);
-  // Nor do abbreviated suppositories, a smaller amount than that of the tube, or a longer name.
-  const meant = ['dafalgan', 'gabapentine', 'diprosone', 'bepanthen', 'priorix'].map(taken);
+  // Nor do abbreviated suppositories, a smaller amount than that of the tube or package, or a longer name.
+  const names = ['dafalgan', 'gabapentine', 'diprosone', 'bepanthen', 'priorix', 'perdolan', 'insuline'];
+  const meant = names.map(taken);
   expect(meant.map((index) => products[index])).toEqual([
     'Dafalgan 500 mg compr.',
     'Gabapentine 100 mg gél.',
     'Diprosone 0,05 %, crème, 30 g',
     'Bepanthen, pommade, 30 g',
     'Priorix, vaccin, 1 seringue',
+    'Perdolan 500 mg, comprimés, 30 comprimés',
+    'Insuline 100 unités/ml, stylo',
   ]);
 });
 

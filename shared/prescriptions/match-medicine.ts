@@ -116,9 +116,12 @@ export function sharedStrengths(one: string, other: string): number {
   return different < 0 ? own.length : different;
 }
 
-/** How the forms begin on the lists of medicines and in the languages of the model. A "compte-gouttes" is no tablet. */
+/**
+ * How the forms begin on the lists of medicines and in the languages of the model. A "compte-gouttes" is no tablet, and
+ * neither is a "Compositum".
+ */
 const forms = [
-  / (comp(?!resse|te)|cpr|tabl)/,
+  / (comp(?!resse|te|os)|cpr|tabl)/,
   / (gelu|caps|kaps)/,
   / (sirop|syrup|saft)/,
   / (gouttes|drops|tropfen|collyre|compte-g)/,
@@ -144,6 +147,12 @@ const isOfForm = (product: string, form: string): boolean =>
 /** A weight in grams is then that of the tube, and no strength. */
 export const isInTube = (product: string): boolean =>
   product.includes('%') || / (creme|cream|pomm|ointment|salbe|gel(?!u))/.test(foldForms(product));
+
+/** "Dafalgan Codeine", but not "Dafalgan 500 mg" and "Dafalgan compr.". */
+export function hasSecondName(product: string): boolean {
+  const rest = foldForms(product).replace(/^ \S+/, '');
+  return /^ [a-z]/.test(rest) && !forms.some((begins) => rest.search(begins) === 0);
+}
 
 const forChildren = /\b(junior|jr|enfants?|pediatri\w+|nourrissons?|bebes?|kinder|children)\b/;
 
