@@ -129,6 +129,7 @@ test('a transfer without an account is offered for money that has arrived, until
   const switchedOff = methods.with(1, { ...row, bank_id: 101, history_classic: 0 });
   expect(other(switchedOff, named, 'history_classic')).toEqual([]);
   expect(other(methods, [], 'history_classic')).toEqual([]);
+  expect(paymentChoices([], accounts, 'history_classic')).toEqual([]);
   const own = [...methods, { ...row, name: 'own-1', label: 'Virement bancaire' }];
   expect(other(own, accounts, 'history_classic')).toMatchObject([{ method: 'own-1' }]);
 });

@@ -176,8 +176,9 @@ export function paymentChoices(
   const isNamed = bankAccounts.some(
     ({ id, short }) => short?.trim() && methods.some((method) => method.bank_id === id),
   );
-  // The list of accounts is empty until it has loaded.
-  const needsTransfer = hasArrived && bankAccounts.length > 0 && !isNamed && !offered.some(isOwnTransfer);
+  // Either list is empty until it has loaded.
+  const isLoaded = methods.length > 0 && bankAccounts.length > 0;
+  const needsTransfer = hasArrived && isLoaded && !isNamed && !offered.some(isOwnTransfer);
   return [...byMethod, ...byAccount, ...(needsTransfer ? [{ method: 'bank', bankAccountId: null }] : [])];
 }
 
