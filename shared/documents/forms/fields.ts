@@ -62,9 +62,12 @@ const decimals = { tai: 0, poi: 1 };
 export const measureText = (measures: LatestMeasures = {}, measure: keyof LatestMeasures): string =>
   String(Number(measures[measure]?.value.toFixed(decimals[measure])) || '').replace('.', ',');
 
-/** Proposes the latest value of a measure. */
-export const measured = (measure: keyof LatestMeasures): Pick<Field, 'measure' | 'proposed'> => ({
+/** Proposes the latest value of a measure, and marks a copied one. */
+export const measured = (
+  measure: keyof LatestMeasures,
+): Pick<Field, 'measure' | 'isPassing' | 'proposed'> => ({
   measure,
+  isPassing: true,
   proposed: ({ measures }) => measureText(measures, measure),
 });
 

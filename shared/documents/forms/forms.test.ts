@@ -222,6 +222,13 @@ test.each<[DocumentKind, FormState, string[]]>([
   ],
   ['certForeigner', { antecedents: 'Asthme', pressionArterielle: '12/8' }, ['pressionArterielle']],
   ['demandesCytoGyneco', { grossesse: true, conisation: true }, ['grossesse']],
+  [
+    'demandesGenetique',
+    { hematoDepistage: true, hematoDepistageGrossesse: true },
+    ['hematoDepistageGrossesse'],
+  ],
+  ['demandesAssuranceDependance', { poids: '82' }, ['poids']],
+  ['demandesAdapto', { malvoyantD: '4', demence: 'oui', demenceMms: '19' }, ['malvoyantD', 'demenceMms']],
   ['rapportR1', { dateExpiration: '2025-09-03' }, []],
 ])('a copied %s says which of its facts are of a former day', async (kind, typed, names) => {
   const { form, row } = await open(kind, typed);

@@ -72,9 +72,11 @@ const sections: Field[][] = [
     }),
     line('malvoyantD', text('demandeAdaptoModal.malvoyantD', 'Acuité à droite (/10)'), {
       isHalf: true,
+      isPassing: true,
       meaning: 'Visual acuity of the right eye, out of 10',
     }),
     line('malvoyantG', text('demandeAdaptoModal.malvoyantG', 'Acuité à gauche (/10)'), {
+      isPassing: true,
       meaning: 'Visual acuity of the left eye, out of 10',
     }),
   ],
@@ -108,6 +110,7 @@ const sections: Field[][] = [
     yesNo('demence', text('demandeAdaptoModal.demence', 'Démence'), { meaning: 'Dementia' }),
     line('demenceMms', verbatim('MMSE (/30)'), {
       isNested: true,
+      isPassing: true,
       shownIf: (state) => state.demence === 'oui',
       meaning: 'MMSE score, out of 30 (with dementia)',
     }),

@@ -3,6 +3,8 @@ export interface GeneticsItem {
   key: string;
   label: string;
   children?: GeneticsItem[];
+  /** It may have been true only when the document was written. */
+  isPassing?: boolean;
   /** The label of a free text that goes with the tick. */
   detail?: string;
   /** Measured values that are asked for with the tick. */
@@ -102,7 +104,7 @@ export const geneticsCatalogue: readonly GeneticsSection[] = [
         key: 'hematoDepistage',
         label: 'Dépistage systématique (conseil génétique dans le cadre d’une grossesse, origine ethnique)',
         children: [
-          { key: 'hematoDepistageGrossesse', label: 'Grossesse en cours' },
+          { key: 'hematoDepistageGrossesse', label: 'Grossesse en cours', isPassing: true },
           { key: 'hematoDepistagePma', label: 'Bilan avant PMA' },
         ],
       },

@@ -118,12 +118,12 @@ export const otherFields: readonly Field[] = [
 
 /** An item's tick, then what it asks for. A text's field is named as its key followed by "Texte". */
 function fieldsOf(item: GeneticsItem, isNested = false): Field[] {
-  const { key, label, detail, values = [], ouiNon, children = [], options } = item;
+  const { key, label, detail, values = [], ouiNon, children = [], options, isPassing } = item;
   const note = item.note ?? options?.join(' / ');
   const texts = [...(detail ? [{ key, label: detail }] : []), ...values];
   const remark = note ? { text: verbatim(note) } : undefined;
   return [
-    flag(key, verbatim(label), { isNested, note: () => remark }),
+    flag(key, verbatim(label), { isNested, isPassing, note: () => remark }),
     ...texts.map((each) =>
       line(`${each.key}Texte`, verbatim(each.label), { isNested: true, shownIf: (state) => state[key] }),
     ),
