@@ -1,4 +1,5 @@
-import WordOleExtractor, { type Piece } from 'word-extractor/lib/word-ole-extractor.js';
+import AllocationTable from 'word-extractor/lib/ole-allocation-table.js';
+import WordOleExtractor, { type CompoundFile, type Piece } from 'word-extractor/lib/word-ole-extractor.js';
 import { isSymbolFont, raisedText, symbolText } from '#shared/files/word-characters.ts';
 import { MARK, type ParagraphEnd } from '#shared/files/word-tables.ts';
 
@@ -13,7 +14,20 @@ export const UNKNOWN = '\ufffd';
 /** Stands for a picture, a comment, or a form field without a text. */
 export const OBJECT = '\ufffc';
 
-const { writePieces } = WordOleExtractor.prototype;
+const { extractWordDocument, writePieces } = WordOleExtractor.prototype;
+
+/** The package follows a chain of sectors without end if a damaged one leads back. */
+AllocationTable.prototype.getSecIdChain = function (first) {
+  const chain: number[] = [];
+  for (let id = first; id >= 0 && chain.length < this._table.length; id = this._table[id] ?? -1)
+    chain.push(id);
+  return chain;
+};
+
+WordOleExtractor.prototype.extractWordDocument = function (file, document) {
+  if (document.includes(LARGE_FORMATS_CODE)) this.largeFormats = readData(file);
+  return extractWordDocument.call(this, file, document);
+};
 
 WordOleExtractor.prototype.writePieces = function (document, table) {
   writePieces.call(this, document, table);
@@ -56,6 +70,9 @@ const ROW_END = 0x2417;
 const INNER_CELL_END = 0x244b;
 const INNER_ROW_END = 0x244c;
 const CELLS = 0xd608;
+/** The place of formats that take much room, such as those of a row with many cells, in the stream "Data". */
+const LARGE_FORMATS = 0x6646;
+const LARGE_FORMATS_CODE = Buffer.from('4666', 'hex');
 
 WordOleExtractor.prototype.writeCharacterProperties = function (document, table) {
   const fonts = fontNames(document, table);
@@ -79,7 +96,8 @@ WordOleExtractor.prototype.writeCharacterProperties = function (document, table)
 };
 
 WordOleExtractor.prototype.writeParagraphProperties = function (document, table) {
-  rewrite(this._pieces, readFormats(document, table, 0x102), (formats) => {
+  rewrite(this._pieces, readFormats(document, table, 0x102), (ownFormats) => {
+    const formats = largeFormats(this.largeFormats, ownFormats.get(LARGE_FORMATS)) ?? ownFormats;
     const isRowEnd = isOn(formats, ROW_END) || isOn(formats, INNER_ROW_END);
     const isInnerEnd = isOn(formats, INNER_CELL_END) || isOn(formats, INNER_ROW_END);
     if (!isRowEnd && !isInnerEnd && !isOn(formats, IN_TABLE)) return null;
@@ -235,6 +253,22 @@ function formatsOf(bytes: Buffer): Formats {
     at += 2 + size;
   }
   return formats;
+}
+
+/** The stream "Data" also holds the pictures, for which the package would take seconds. */
+function readData(file: CompoundFile): Buffer {
+  const { _secIds = [], _shortStream } = file.stream('Data');
+  const { secSize, shortSecSize } = file._header;
+  const sectors = _secIds.map((id) => {
+    const at = _shortStream ? file._getFileOffsetForShortSec(id) : file._getFileOffsetForSec(id);
+    return file._reader.buffer().subarray(at, at + (_shortStream ? shortSecSize : secSize));
+  });
+  return Buffer.concat(sectors);
+}
+
+function largeFormats(stream: Buffer | undefined, place: number | undefined): Formats | null {
+  if (!stream || place === undefined || place + 2 > stream.length) return null;
+  return formatsOf(stream.subarray(place + 2, place + 2 + stream.readUInt16LE(place)));
 }
 
 function fontNames(document: Buffer, table: Buffer): string[] {

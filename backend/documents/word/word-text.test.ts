@@ -128,7 +128,8 @@ test.each<[string, Part[]]>([
   ],
   ['10⁹ CO2', [['10'], ['9', '482a01'], [' CO'], ['2', '482a02']]],
   ['a\tb\t\ndeux', [['a\x07b\x07'], ['\x07', '', '172401'], ['deux', '', '172401']]],
-  ['\tOui\tNon\t\nLatex', [['\x07Oui\x07Non\x07'], ['\x07', '', '172401'], ['Latex']]],
+  // The first cell is empty, and the row has too many cells for its formats to stand at their usual place.
+  ['\tOui\tNon\t\nLatex', [['\x07Oui\x07Non\x07'], ['\x07', '', `172401${'0d840000'.repeat(4)}`], ['Latex']]],
   [
     'Allergie\tavant\nLatex\t\tX\t\naprès',
     [
@@ -150,4 +151,11 @@ test.each<[string, Part[]]>([
   ['~~~~~~~~\n�', [['~~~~~~~~\r\ue001']]],
 ])('the text of a .doc file: %s', async (text, parts) => {
   expect(await read(word97Document(...parts))).toBe(text);
+});
+
+test('a damaged letter whose last sector leads back to the first is read', async () => {
+  const letter = word97Document(['Cher confrère']);
+  // The sectors 10 to 17 hold the tables.
+  letter.writeInt32LE(10, 512 + 4 * 17);
+  expect(await read(letter)).toBe('Cher confrère');
 });
