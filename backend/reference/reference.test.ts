@@ -194,3 +194,21 @@ test('the analyses follow the acts in use, and a code keeps its id', async () =>
   ]);
   expect(db.value`SELECT label FROM cns_codes_official WHERE id = ${first!.id}`).toBe(first!.label);
 });
+
+test('a list of the doctors’ acts alone leaves the analyses as they are, also where none was ever asked for', async () => {
+  const { ask } = testPractice();
+  const load = (acts: string) =>
+    ask('load-nomenclature', {
+      text: `version;1\nvalable_depuis;2026-01-01\ncode;libelle;coefficient;nomenclature\n${acts}`,
+    });
+  const analyses = () => ask('get-cns-codes-official-analyses');
+  await load('C1;Visit;1;90');
+  expect(await analyses()).not.toEqual([]);
+  expect(await ask('get-reference-lists')).toMatchObject({ analyses: { sample: true, loadedAt: null } });
+
+  await load('ZZ1;Official;1;60\nC1;Visit;1;90');
+  const official = await analyses();
+  expect(official).toMatchObject([{ code: 'ZZ1' }]);
+  await load('C1;Visit;1;90');
+  expect(await analyses()).toEqual(official);
+});

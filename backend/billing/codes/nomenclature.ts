@@ -1,3 +1,4 @@
+import type { CnsCode } from '#shared/billing/codes/cns-codes.ts';
 import type { nomenclatureFiles } from '#shared/billing/codes/code-tables.ts';
 import type { NomenclatureProblem } from '#shared/billing/codes/nomenclature.ts';
 import { utcMoment } from '#shared/dates.ts';
@@ -20,6 +21,7 @@ const shippedTables = [
   'cnsCodesIndexesByCode.json',
   'cnsLivreBleu.json',
 ];
+const readShipped = (name: string) => JSON.parse(readResource(`nomenclature/${name}`));
 const loadedFile = () => userDataFile('nomenclature.json');
 let held: Tables | undefined;
 
@@ -27,9 +29,7 @@ let held: Tables | undefined;
 export function nomenclatureTables(): Tables {
   held ??=
     (readJson(loadedFile()) as Tables | undefined) ??
-    (Object.fromEntries(
-      shippedTables.map((name) => [name, JSON.parse(readResource(`nomenclature/${name}`))]),
-    ) as Tables);
+    (Object.fromEntries(shippedTables.map((name) => [name, readShipped(name)])) as Tables);
   return held;
 }
 
@@ -39,14 +39,19 @@ export function nomenclatureInUse() {
   return { ...rules.meta, acts: codes.length, loadedAt };
 }
 
-/** The acts of the laboratories' nomenclature, which doctors prescribe. */
+/**
+ * The acts of the laboratories' nomenclature, which doctors prescribe. If the practice has loaded a list without any,
+ * such as the doctors' acts alone, these are the shipped ones, which never replace those that a database has.
+ */
 export function labAnalysesInUse() {
   const { loadedAt = null, 'cnsCodes.json': codes } = nomenclatureTables();
-  const acts = codes.filter(({ nomenclatureNo }) => Number(nomenclatureNo) === LAB_NOMENCLATURE);
+  const isAnalysis = ({ nomenclatureNo }: CnsCode) => Number(nomenclatureNo) === LAB_NOMENCLATURE;
+  const own = codes.filter(isAnalysis);
+  const acts = own.length ? own : (readShipped('cnsCodes.json') as CnsCode[]).filter(isAnalysis);
   return {
     analyses: acts.map(({ code, desc }) => ({ code, label: desc })),
     sample: acts.some(({ sample }) => sample),
-    loadedAt,
+    loadedAt: own.length ? loadedAt : null,
   };
 }
 
