@@ -40,6 +40,7 @@ test('a surname and first name typed in full come before names that only begin s
     ['Renard', 'Michel-Ange'],
     ['Renard', 'Michel'],
     ['Silva', 'Anabela'],
+    ['Silva', 'David'],
   ].map(([surname, name]) => ({ surname, name }));
   const order = (typed: string) =>
     nearestFirst(names, typed, (one) => one)
@@ -52,4 +53,5 @@ test('a surname and first name typed in full come before names that only begin s
     expect(order(typed), typed).toEqual(['Michelle', 'Michel-Ange', 'Michel']);
   }
   expect(order('silva ana')[0]).toBe('Ana');
+  expect(order('silva da')[0]).toBe('David');
 });

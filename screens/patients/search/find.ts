@@ -80,12 +80,16 @@ export function nearestFirst<Found>(
 
 type Names = Pick<NamedCard, 'surname' | 'name'>;
 
-/** 0 if several words were typed and are the whole name, 1 if it has them all and others too, and 2 otherwise. */
+/**
+ * 0 if several words were typed and are the whole name, 1 if it has them all and others too, and 2 otherwise. One or two
+ * last letters only begin a word of a longer name: "silva da" is Silva David rather than Da Silva Ana.
+ */
 function fullNameRank({ surname, name }: Names, typed: string): 0 | 1 | 2 {
   const wanted = foldName(searchedName(typed)).split(' ');
   const words = foldName(`${surname ?? ''} ${name ?? ''}`).split(' ');
   if (wanted.length < 2 || !wanted.every((word) => words.includes(word))) return 2;
-  return words.length > wanted.length ? 1 : 0;
+  if (words.length === wanted.length) return 0;
+  return wanted.at(-1)!.length < 3 ? 2 : 1;
 }
 
 /** 0 if what was typed stands for the surname and first name, 1 for the other way round, and 2 for any other match. */
