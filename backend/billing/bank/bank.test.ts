@@ -96,6 +96,19 @@ test.each<InvoiceNumberFormat>(['number', 'encrypted-number', 'year-number'])(
   },
 );
 
+test('a transfer that was noted by hand pays no second invoice, also before an account has a name', async () => {
+  const { db, ask } = here;
+  const { id, surname, name, amount } = db.get<{ id: number; surname: string; name: string; amount: number }>`
+    SELECT invoices.id, surname, name, total_amount AS amount FROM invoices JOIN patients ON patients.id = patient_id
+    WHERE is_pid = 0 AND cns_amount = 0 AND paid_by_patient_at IS NULL
+    GROUP BY patient_id HAVING count(*) > 1`!;
+  const day = localDay();
+  const transfer = { message: 'Consultation', payerName: `${surname} ${name}`, amountCents: amount, day };
+  expect(matchStatement(db, [transfer])).toMatchObject([{ matchType: 'name', alreadyPaid: null }]);
+  await ask('change-invoice-paid-by-patient-at', { id, time: day, paymentMethod: 'bank' });
+  expect(matchStatement(db, [transfer])).toMatchObject([{ invoice: null, alreadyPaid: { invoiceId: id } }]);
+});
+
 test('a guardian of many who mistakes a number: his transfer is ticked for nobody else', () => {
   const { db } = here;
   changeBillingSettings(here, { invoiceNumberFormat: 'number' });

@@ -98,7 +98,8 @@ function partsWhere(db: Database, condition: Sql) {
   const rows = db.all<Row>`
     SELECT item.id, item.patient_id, parent_id, is_pid, item.created_at, custom_invoice_number AS invoice_custom_number,
       invoice_number_format, v2 AS invoice_v2, total_amount, patient_amount, patient_amount_2,
-      cns_amount, paid_by_patient_at, paid_by_patient_at_2, paid_by_cns_at, bank_account_id, bank_account_id_2,
+      cns_amount, paid_by_patient_at, paid_by_patient_at_2, paid_by_cns_at, payment_method, payment_method_2,
+      bank_account_id, bank_account_id_2,
       CAST(${invoices.columns.invoice_memoire_id} AS TEXT) AS memoireId,
       coalesce(${ofPatient('surname')}, '') AS surname, coalesce(${ofPatient('maiden_name')}, '') AS maidenName,
       coalesce(${ofPatient('name')}, '') AS firstName,
@@ -137,8 +138,8 @@ function partsWhere(db: Database, condition: Sql) {
       matricule: row.matricule,
     });
     const { dueByPatient, dueByCns } = invoiceBalance(row);
-    const parts = paymentsOf(row).map(({ part, amount, paidAt, bankAccountId }) =>
-      candidate(part, amount, paidAt, part !== 'cns' && bankAccountId !== null),
+    const parts = paymentsOf(row).map(({ part, amount, paidAt, method, bankAccountId }) =>
+      candidate(part, amount, paidAt, part !== 'cns' && (method === 'bank' || bankAccountId !== null)),
     );
     if (dueByPatient > 0)
       parts.push(candidate(row.paid_by_patient_at ? 'second' : 'patient', dueByPatient, null));

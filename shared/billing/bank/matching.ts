@@ -29,7 +29,7 @@ export interface ReconciliationCandidate extends InvoiceDebt, PayerNames {
   /** Open invoices that are collected with this one, such as a reminder's fee. */
   linked: InvoiceDebt[];
   paidAt: string | null;
-  /** It was paid on an account, so that a transfer stands behind it. */
+  /** It was paid by transfer, or on an account, so that a transfer stands behind it. */
   isPaidByBank?: boolean;
   createdAt: string;
   /** As it is printed. */
