@@ -224,6 +224,7 @@ test('each file is shown or explained, and none of them runs', async () => {
     word97Document(
       ...([['Amlodipine', '370801'], [' 62,5 '], ['(', '096a01006df0'], ['g\r']] satisfies Part[]),
       ...([['Question\x07Oui\x07Non\x07'], rowEnd, ['Latex\x07\x07X\x07'], rowEnd] satisfies Part[]),
+      ...([[`Tension\x07${'120/80 '.repeat(20)}\x07\x07`], rowEnd, ['_'.repeat(120)]] satisfies Part[]),
     ),
   );
   const old = await (await page.waitForSelector(`${PREVIEW} iframe`, { visible: true }))!.contentFrame();
@@ -234,6 +235,8 @@ test('each file is shown or explained, and none of them runs', async () => {
     cells.map((cell) => [cell.textContent, cell.getBoundingClientRect().left] as const),
   );
   expect(new Map(places).get('X')).toBe(new Map(places).get('Non'));
+  // Neither a long list nor a line makes the page wider than paper.
+  expect(await old!.$eval('section', (sheet) => sheet.style.getPropertyValue('--on-paper'))).toBe('1');
   expect(await page.$$(`${PREVIEW} [role=alert]`)).toEqual([]);
   await closeDialog();
 

@@ -5,8 +5,8 @@ import { MARK, type ParagraphEnd } from '#shared/files/word-tables.ts';
 
 /*
  * The package's reader of ".doc" files takes each odd letter spacing for a deletion, and knows neither symbols nor
- * struck-out text, and only simple tables. Here the formats are read that change what a text says. The package counts on each text's length, so
- * every character is replaced by exactly one.
+ * struck-out text, and only simple tables. Here the formats are read that change what a text says. The package counts
+ * on each text's length, so every character is replaced by exactly one.
  */
 
 export const SOFT_HYPHEN = '\u00ad';

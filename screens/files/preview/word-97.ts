@@ -36,9 +36,16 @@ const drawText = (text: string, isInCell: boolean): Drawn =>
       return index % 2 ? element('s', drawn) : drawn;
     });
 
+/** In characters. A longer line, address or list of numbers may break, or the page would grow until nobody can read it. */
+const LONGEST = 50;
+const UNBROKEN = new RegExp(`(\\S{${LONGEST}}|\\d+(?:[ ,./-]\\d+)+)`);
+
 /** A number with blanks or hyphens stays on one line in an element of its own, however narrow its cell is. */
 const drawNumbers = (text: string): Drawn =>
-  text.split(/(\d+(?:[ ,./-]\d+)+)/).map((piece, index) => (index % 2 ? element('span', [piece]) : piece));
+  text.split(UNBROKEN).flatMap((piece, index) => {
+    if (index % 2 === 0) return piece;
+    return piece.length < LONGEST ? element('span', [piece]) : [piece, element('wbr', [])];
+  });
 
 function element<Name extends keyof HTMLElementTagNameMap>(name: Name, content: Drawn) {
   const created = document.createElement(name);
