@@ -32,7 +32,7 @@ svg, foreignObject { overflow: visible }
 .text-page span { white-space: pre }
 .text-page td.merged { border-top-style: hidden }
 .text-page td.gap { border: 0 }
-@media print { @page { margin: 0 } #document { zoom: 1 !important } #document > section { margin: 0; box-shadow: none } .text-page { zoom: var(--on-paper) } }
+@media print { @page { margin: 0 } #document { zoom: 1 !important } #document > section { margin: 0; box-shadow: none } .text-page { zoom: var(--on-paper); box-decoration-break: clone } }
 </style><div id="styles"></div><div id="document"></div>`;
 
 /** Draws a Word document in a frame that runs no script and loads nothing. Pages shrink to fit, but never grow. */
