@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest';
 import { fuzzySearch } from './fuzzy-search.ts';
 
+const typedNames = [
+  'Dafalgan 5',
+  '1 comprimé le soir',
+  '10 séances de kinésithérapie',
+  'Une paire de semelles',
+];
 const products = [
   'Prednisolone 10 mg, boîte de 20',
   'Prednisolone 20 mg, boîte de 30',
@@ -10,12 +16,11 @@ const products = [
   'Co-amoxicilline 875 mg/125 mg',
   'Héparine 25 000 UI',
   'Dafalgan 500 mg',
-  'Dafalgan 5',
   'Rivotril 2,5 mg/ml, gouttes',
   '1-Alpha 0,25 µg',
   'Uni Diamicron 60 mg, comprimés',
   'Lévocétirizine, sirop',
-  '1 comprimé le soir',
+  ...typedNames,
 ];
 
 test.each([
@@ -39,12 +44,14 @@ test.each([
   ['1 comprimé', null],
   ['un comprimé', null],
   ['le soir', null],
+  ['10 séances', '10 séances de kinésithérapie'],
+  ['semelles', 'Une paire de semelles'],
   ['uni', 'Uni Diamicron 60 mg, comprimés'],
   ['1-alpha', '1-Alpha 0,25 µg'],
 ])('for "%s", the product that Enter takes is %s', (typed, product) => {
   const search = fuzzySearch(products, String, {
     kind: 'product',
-    isSecondary: (name) => name === 'Dafalgan 5' || name === '1 comprimé le soir',
+    isSecondary: (name) => typedNames.includes(name),
   });
   const { items, isSure } = search(typed, 0.5);
   expect(isSure ? items[0] : null).toBe(product);

@@ -75,8 +75,8 @@ export function fuzzySearch<Item>(
     return isMeant ? errors : null;
   }
 
-  // Somebody may have typed a dose in place of a name.
-  const isDose = items.map((item) => isSecondary(item) && beginsLikeDose.test(textOf(item)));
+  // Somebody may have typed a dose in place of a name before. "10 séances de kinésithérapie" is none.
+  const isDose = items.map((item) => isSecondary(item) && typedDose.test(fold(textOf(item))));
   /** "1-alpha" names 1-Alpha, whose own name begins like a dose. */
   const isNamedSo = ([first, second]: readonly number[], [number, next]: readonly number[][]) =>
     number![first!] === 1 && !!next && next[second!]! >= ONE_ERROR;
@@ -115,6 +115,10 @@ export function fuzzySearch<Item>(
 
 /** "2,5 ml", "½ comprimé" and "un comprimé" name no medicine, though some have that number and form. */
 const beginsLikeDose = /^[^\p{L}\p{N}]*(\p{N}|(une?|eine?|deux|trois|demi|midi|soir)(?!\p{L}))/iu;
+
+/** How a folded dose begins. "10 compresses" is none. */
+const typedDose =
+  /^(\p{N}[\p{N}.,/ -]*|((une?|eine?|deux|trois|demi) )+)(ml\b|mg\b|x\b|fois|mal\b|comp(?!resse)|cpr?\b|gelul|caps|kaps|tabl|gout|tropf|sachet|supp|mesur|bouff|cuill|matin|midi|soir|morgen|abend)/u;
 
 /**
  * The folded words and numbers of a text. "25 000", "25.000" and "25000" are one number, and so are "2,5" and "2.50".
