@@ -223,7 +223,9 @@ test('each file is shown or explained, and none of them runs', async () => {
     'letter.doc',
     word97Document(
       ...([['Amlodipine', '370801'], [' 62,5 '], ['(', '096a01006df0'], ['g\r']] satisfies Part[]),
-      ...([['Question\x07Oui\x07Non\x07'], rowEnd, ['Latex\x07\x07X\x07'], rowEnd] satisfies Part[]),
+      ...([['Question\x07Oui\x07Non\x07'], rowEnd] satisfies Part[]),
+      // Somebody has pressed Enter after "Latex".
+      ...([['Latex\r', '', '162401'], ['\x07\x07X\x07'], rowEnd] satisfies Part[]),
       ...([[`Tension\x07${'120/80 '.repeat(20)}\x07\x07`], rowEnd, ['_'.repeat(120)]] satisfies Part[]),
     ),
   );
@@ -235,6 +237,11 @@ test('each file is shown or explained, and none of them runs', async () => {
     cells.map((cell) => [cell.textContent, cell.getBoundingClientRect().left] as const),
   );
   expect(new Map(places).get('X')).toBe(new Map(places).get('Non'));
+  const copied = await old!.$eval('section', (sheet) => {
+    getSelection()!.selectAllChildren(sheet);
+    return String(getSelection());
+  });
+  expect(copied).toContain('\nLatex\t\tX\n');
   // Neither a long list nor a line makes the page wider than paper.
   expect(await old!.$eval('section', (sheet) => sheet.style.getPropertyValue('--on-paper'))).toBe('1');
   expect(await page.$$(`${PREVIEW} [role=alert]`)).toEqual([]);

@@ -20,21 +20,31 @@ export interface Paragraph extends ParagraphEnd {
   text: string;
 }
 
-/** The paragraphs of an old Word letter. One that stands in no table has a depth of 0. */
+/**
+ * The paragraphs of an old Word letter. One that stands in no table has a depth of 0. Blank lines at the end of a cell are
+ * left out: as text, they would part it from the next cell.
+ */
 export function readParagraphs(text: string): Paragraph[] {
   const paragraphs: Paragraph[] = [];
   for (const [index, piece] of text.split(MARK).entries())
-    if (index % 2) Object.assign(paragraphs.at(-1)!, JSON.parse(piece));
+    if (index % 2) endParagraph(paragraphs, JSON.parse(piece));
     else for (const line of piece.split('\r')) paragraphs.push({ text: line, depth: 0, ends: 'line' });
   return paragraphs;
 }
 
+function endParagraph(paragraphs: Paragraph[], end: ParagraphEnd): void {
+  const isInCell = (paragraph?: Paragraph) => paragraph?.depth === end.depth && paragraph.ends === 'line';
+  let last = paragraphs.pop()!;
+  if (end.ends === 'cell') {
+    while (!last.text.trim() && isInCell(paragraphs.at(-1))) last = paragraphs.pop()!;
+    last.text = last.text.trimEnd();
+  }
+  paragraphs.push({ ...last, ...end });
+}
+
 /** Writes the tables as plain text: each cell ends with a tab, and each row with a line break. */
 export const writeTabs = (text: string, cellEnd = '\t'): string =>
-  text
-    .split(MARK)
-    .map((piece, index) => {
-      if (index % 2 === 0) return piece.replaceAll('\r', '\n');
-      return (JSON.parse(piece) as ParagraphEnd).ends === 'cell' ? cellEnd : '\n';
-    })
-    .join('');
+  readParagraphs(text)
+    .map((paragraph) => paragraph.text + (paragraph.ends === 'cell' ? cellEnd : '\n'))
+    .join('')
+    .slice(0, -1);

@@ -128,6 +128,11 @@ test.each<[string, Part[]]>([
   ],
   ['10⁹ CO2', [['10'], ['9', '482a01'], [' CO'], ['2', '482a02']]],
   ['a\tb\t\ndeux', [['a\x07b\x07'], ['\x07', '', '172401'], ['deux', '', '172401']]],
+  // Somebody has pressed Enter in the second cell, which is empty.
+  [
+    'Latex\t\tX\t\ndeux',
+    [['Latex\x07'], ['\r', '', '162401'], ['\x07X\x07'], ['\x07', '', '172401'], ['deux']],
+  ],
   // The first cell is empty, and the row has too many cells for its formats to stand at their usual place.
   ['\tOui\tNon\t\nLatex', [['\x07Oui\x07Non\x07'], ['\x07', '', `172401${'0d840000'.repeat(4)}`], ['Latex']]],
   [

@@ -49,7 +49,7 @@ const drawNumbers = (text: string): Drawn =>
 
 function element<Name extends keyof HTMLElementTagNameMap>(name: Name, content: Drawn) {
   const created = document.createElement(name);
-  created.append(...content);
+  created.append(...content.filter(Boolean));
   return created;
 }
 
@@ -130,8 +130,9 @@ function drawRow({ cells, edges, merged }: Row, columns: number[]): HTMLElement 
     return span ? drawCell(cell, span, merged.includes(index) ? 'merged' : '') : [];
   });
   const row = element('tr', [...gap, ...drawn]);
-  // The browser copies no tab after an empty first cell, so that the others would move to the left.
-  if (!row.cells[0]?.textContent) row.cells[0]?.append(' ');
+  // The browser copies no tab at the start of a line, so that the other cells would move to the left.
+  for (const [index, { textContent, lastChild }] of [...row.cells].entries())
+    if ((!index && !textContent) || lastChild?.nodeName === 'TABLE') row.cells[index]!.append(' ');
   return row;
 }
 
