@@ -180,6 +180,32 @@ test.each([
   },
 );
 
+test('the arrow keys and Enter find the way to pay that was meant, also if they are pressed before it is there', async () => {
+  const before = invoices().length;
+  await openEntry();
+  await page.keyboard.type('thi');
+  await press('Enter');
+  await see('rue Basse');
+  await page.keyboard.type('c1\n');
+  const payBy = async (...keys: Parameters<typeof press>) => {
+    await page.waitForSelector('[data-row="1"] [data-field=code]:focus');
+    const letAnswersCome = await delayAnswersTo(page, 'get-open-direct-payments');
+    await press('Enter', ...keys);
+    await page.waitForFunction(() => location.pathname === '/invoices/invoice-classic-step2');
+    await letAnswersCome();
+  };
+  // ↑ leads back to the acts, and an Enter too many pays nothing.
+  for (const keys of [['ArrowRight', 'ArrowUp', 'Enter'], ['Enter']] as const) {
+    await payBy(...keys);
+    await page.waitForSelector('button:focus ::-p-text(Espèces)');
+    await page.locator('a ::-p-text(Modifier les actes)').click();
+  }
+  expect(invoices()).toHaveLength(before);
+  await payBy('ArrowRight', 'ArrowRight', 'Enter');
+  await see('Terminer sans imprimer');
+  expect(invoices().slice(before)).toEqual([{ total: 5235, method: null, sent: 0 }]);
+});
+
 test('a visit that is billed by one act and Enter is in the record, and a forgotten one gets its own day', async () => {
   const db = new Database(databaseFile());
   const visits = () =>

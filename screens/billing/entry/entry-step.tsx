@@ -24,6 +24,7 @@ import { useInvoiceDrafts } from './invoice-draft.ts';
 import { classicInvoice } from './payment/classic-invoice.ts';
 import { directPayment, lastPidVariant } from './payment/direct-payment.ts';
 import { useHasDirectPayment } from './payment/has-direct-payment.ts';
+import { keepPaymentKeys } from './payment/payment-keys.ts';
 import { unconfirmed } from './payment/unconfirmed.ts';
 import classes from './steps.module.css';
 
@@ -131,10 +132,11 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
     void removePaid();
   }, []);
 
-  const goOn = async (way: Way = 'classic'): Promise<void> => {
+  /** Resolves to true if it opens the classic payment. */
+  const open = async (way: Way): Promise<unknown> => {
     if (reading.current) {
       await reading.current;
-      return latestGoOn.current(way);
+      return latestOpen.current(way);
     }
     if (await removePaid()) return;
     // A fast typist gets here before the patient's card, and so the prices, have loaded.
@@ -152,16 +154,18 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
     const surcharge = hasSurcharge(settings.nonCnsInsuranceSurcharge, patient.insurance);
     const his = acts.map((line) => repriceLine(line, pricing, { ...pricing, surcharge }));
     if (way === 'classic' || way === 'classic-v1') {
-      return onClassic({ ...state, ...classicInvoice(patient, his), v2: way === 'classic' });
+      onClassic({ ...state, ...classicInvoice(patient, his), v2: way === 'classic' });
+      return true;
     }
     const direct = directPayment(patient, his, pricing.codes, way);
     if (typeof direct === 'string') setProblem(direct);
     else onDirect({ ...state, ...direct });
   };
-  const latestGoOn = useRef(goOn);
+  const latestOpen = useRef(open);
   useLayoutEffect(() => {
-    latestGoOn.current = goOn;
+    latestOpen.current = open;
   });
+  const goOn = (way: Way = 'classic') => keepPaymentKeys(() => latestOpen.current(way));
   const tellFailure = () => {
     const { missing, noteOf } = distance;
     isFailureTold.current = true;
@@ -170,7 +174,7 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
   };
   const onDistance = () => {
     setAwaited(undefined);
-    void latestGoOn.current(awaited);
+    void goOn(awaited);
   };
   const navigate = useNavigate();
   const request = useRequest();
@@ -198,7 +202,7 @@ export function EntryStep({ patientId, given, day: givenDay, onTyped, onClassic,
     flushSync(() => field.blur());
     if (field.isConnected) field.focus();
     else flushSync(() => setTurn(turn + 1));
-    void latestGoOn.current(hasDirectPayment ? lastPidVariant.get(doctor) : undefined);
+    void goOn(hasDirectPayment ? lastPidVariant.get(doctor) : undefined);
   };
   // A pre-invoice may have been left behind when its visit was billed. Other acts of earlier days are billed by the month.
   const prepared = acts.filter(({ sources }) => sources?.some(({ kind }) => kind === 'preview'));

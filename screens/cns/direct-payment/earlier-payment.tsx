@@ -1,10 +1,11 @@
 import { Alert, Button, Group } from '@mantine/core';
-import { type ReactNode, use, useState } from 'react';
+import { type ReactNode, use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import { type InvoiceStepState, withAllActs } from '#shared/billing/invoices/invoice-steps.ts';
 import type { DirectPaymentHost } from '../../billing/entry/payment/direct-payment-point.ts';
 import { InvoiceLine } from '../../billing/entry/payment/invoice-line.tsx';
+import { dropPaymentKeys } from '../../billing/entry/payment/payment-keys.ts';
 import { unconfirmed } from '../../billing/entry/payment/unconfirmed.ts';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { Failed, Loading } from '../../ui/pages/states.tsx';
@@ -19,6 +20,10 @@ export function EarlierPaymentCheck({
   ...host
 }: Omit<EarlierProps, 'earlier' | 'onAnother'> & { children: ReactNode }) {
   const earlier = useEarlierPayment(host.state.patientId ?? 0);
+  const isAsked = !['none', 'loading'].includes(earlier.kind);
+  useEffect(() => {
+    if (isAsked) dropPaymentKeys();
+  }, [isAsked]);
   if (earlier.kind === 'none') return children;
   return <EarlierPayment earlier={earlier} {...host} onAnother={host.onAnotherVisit} />;
 }

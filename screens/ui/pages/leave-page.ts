@@ -199,13 +199,13 @@ export const mayInvoice = (patientId: number | null | undefined): Promise<boolea
 
 /**
  * Begins an invoice whose acts depend on what the user answers about the visit, which may be of another day. Nothing that
- * `begin` opens asks about it again.
+ * `begin` opens asks about it again. Resolves to its result.
  */
-export async function beginInvoice(patientId: number, begin: () => Promise<unknown>): Promise<void> {
+export async function beginInvoice(patientId: number, begin: () => Promise<unknown>): Promise<unknown> {
   // An impatient second click must not begin another one.
   if (!(await mayInvoice(patientId)) || invoicing.has(patientId)) return;
   invoicing.add(patientId);
-  await begin().finally(() => invoicing.delete(patientId));
+  return begin().finally(() => invoicing.delete(patientId));
 }
 
 /** The invoice that is made on a page. An estimate isn't one. */

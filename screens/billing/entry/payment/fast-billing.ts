@@ -17,6 +17,7 @@ import { useInvoiceFlow } from '../invoice-window.tsx';
 import { classicInvoice } from './classic-invoice.ts';
 import { directPayment } from './direct-payment.ts';
 import { fastInvoiceTypes, useFastInvoiceTypes } from './fast-invoice-types.ts';
+import { keepPaymentKeys } from './payment-keys.ts';
 import { useStorePreview } from './store-preview.ts';
 
 /**
@@ -48,15 +49,17 @@ export function useFastBilling(patientId: number | null, onPreviewStored?: () =>
   }, [patientId]);
   const begin = (linesOn: (day: string, pricing: Pricing) => CnsCodeLine[]) => {
     if (!patient || !pricing || !visit.isReady || preview.isPending || isPatientComing()) return;
-    void beginInvoice(patient.id, async () => {
+    const beginAfterAnswer = async () => {
       const isOfVisit = onPreviewStored && !visit.wantsMore;
       const visitDay = isOfVisit ? (await fetchVisit(patient.id, doctor)).visitDay : localDay();
       // While the server was silent, the user may have gone on to somebody else.
       if (isOfVisit && (shownId.current !== patient.id || isPatientComing())) return;
-      await open(patient, linesOn(visitDay, pricing), pricing, { latestInvoiceId, visitDay });
-    }).catch(notifyError);
+      return open(patient, linesOn(visitDay, pricing), pricing, { latestInvoiceId, visitDay });
+    };
+    void keepPaymentKeys(() => beginInvoice(patient.id, beginAfterAnswer)).catch(notifyError);
   };
-  const open = (
+  /** Resolves to true if it opens the classic payment. */
+  const open = async (
     patient: Patient,
     lines: CnsCodeLine[],
     { codes }: Pricing,
@@ -74,7 +77,8 @@ export function useFastBilling(patientId: number | null, onPreviewStored?: () =>
     const { variant } = fastInvoiceTypes[type];
     const direct = variant && directPayment(patient, lines, codes, variant);
     if (typeof direct === 'object') return openInvoice({ flow: 'pid', state: { ...direct, ...ofVisit } });
-    return openInvoice({ flow: 'classic', state: { ...classicInvoice(patient, lines), ...ofVisit } });
+    await openInvoice({ flow: 'classic', state: { ...classicInvoice(patient, lines), ...ofVisit } });
+    return true;
   };
   return {
     bill: (text: string) => begin((day, pricing) => linesOfFastText(text, day, pricing)),

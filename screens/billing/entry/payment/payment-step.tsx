@@ -23,6 +23,7 @@ import { BilledActs } from '../acts/billed-acts.tsx';
 import { AccidentModal } from '../details/accident-modal.tsx';
 import { type OnWritten, useClassicWrite } from './classic-write.ts';
 import { earlierPaymentCheck } from './direct-payment-point.ts';
+import { dropPaymentKeys, pressPaymentKeys } from './payment-keys.ts';
 import classes from './payment-step.module.css';
 import { WriteNotice } from './write-notice.tsx';
 
@@ -43,6 +44,8 @@ export function PaymentStep(props: Props) {
   const [isAnotherVisit, setAnotherVisit] = useState(false);
   // They load while an earlier payment is looked for.
   usePaymentAnswers();
+  // Back at the acts, the keys are theirs again.
+  useEffect(() => dropPaymentKeys, []);
   const choices = <PaymentChoices {...props} isAnotherVisit={isAnotherVisit} />;
   return (
     <div className={classes.step} data-fills-page>
@@ -97,7 +100,12 @@ function PaymentChoices({
   const goToChoices = () => buttons.current?.querySelector<HTMLElement>('button:enabled')?.focus();
   const isReady = !!methods.data && !!accounts.data && !!payers.data;
   useEffect(() => {
-    if (isReady && !isUndecided) goToChoices();
+    if (!isReady) return;
+    if (isUndecided) return dropPaymentKeys();
+    goToChoices();
+    // A dialog that opens with the buttons focuses the first one only after this.
+    const timer = setTimeout(() => setTimeout(() => pressPaymentKeys(buttons.current)));
+    return () => clearTimeout(timer);
   }, [isReady, isUndecided]);
 
   const reads = [methods, accounts, payers];

@@ -1,0 +1,62 @@
+/**
+ * Whoever pays by heart presses the arrow keys and Enter before the ways to pay are there. If the arrows were lost, his
+ * Enter would press another button. So both are kept until the buttons can take them. Any other key or a click ends this.
+ */
+let kept: string[] = [];
+let end: AbortController | null = null;
+
+/** Keeps the keys while `open` leads to the classic payment. It resolves to true once that opens, and else to nothing. */
+export async function keepPaymentKeys(open: () => Promise<unknown>): Promise<void> {
+  if (!end) {
+    end = new AbortController();
+    const options = { capture: true, signal: end.signal };
+    window.addEventListener('keydown', onKeyDown, options);
+    window.addEventListener('pointerdown', (event) => isAnswer(event) || dropPaymentKeys(), options);
+  }
+  let isOpening: unknown;
+  try {
+    isOpening = await open();
+  } finally {
+    if (!isOpening) dropPaymentKeys();
+  }
+}
+
+export function dropPaymentKeys(): void {
+  kept = [];
+  end?.abort();
+  end = null;
+}
+
+/** Presses the kept keys, beginning at the button that has the focus. */
+export function pressPaymentKeys(buttons: Element | null): void {
+  const keys = kept;
+  dropPaymentKeys();
+  // A dialog may have come over them.
+  if (!buttons?.contains(document.activeElement)) return;
+  for (const key of keys) {
+    const button = document.activeElement as HTMLElement;
+    if (key === 'Enter') button.click();
+    else button.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+  }
+}
+
+/** What is asked on the way, such as whether to save the visit, still gets its answer. */
+const isAnswer = ({ target }: Event): boolean =>
+  (target as Element).matches(
+    '[aria-modal=true]:not(:has([data-fills-page])) :is(button:enabled, button:enabled *)',
+  );
+
+function onKeyDown(event: KeyboardEvent): void {
+  const { key } = event;
+  if (isAnswer(event)) return;
+  // Without an arrow before it, Enter was pressed once too often, and ← leads through the acts.
+  if (key === 'Enter' && !kept.length) return;
+  const isPlain = !(event.ctrlKey || event.altKey || event.metaKey || event.shiftKey);
+  const isForPayment = key === 'ArrowRight' || (kept.length > 0 && ['ArrowLeft', 'Enter'].includes(key));
+  if (isPlain && isForPayment) {
+    event.preventDefault();
+    event.stopPropagation();
+    // The first Enter pays. A second one must not close the window that is still loading.
+    if (!kept.includes('Enter')) kept.push(key);
+  } else dropPaymentKeys();
+}
