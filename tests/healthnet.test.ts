@@ -92,6 +92,8 @@ test('another service is billed to the patient by keyboard alone, while a sessio
   await page.waitForSelector('[role=dialog] ::-p-text(Ordonnance du)');
   await page.keyboard.press('Enter');
   await page.waitForSelector('button:focus ::-p-text(Espèces)');
+  // Her own act has her own price, also beside the example list.
+  expect(await page.$('::-p-text(leurs prix sont des exemples)')).toBeNull();
   await page.keyboard.press('Enter');
   await see('Facture 1');
 

@@ -1,17 +1,20 @@
 import { Paper, Table, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { type CnsCodeLine, quantityOf, totalOf } from '#shared/billing/act-line.ts';
+import { findCnsCode } from '#shared/billing/codes/cns-codes.ts';
 import { fastTextOf } from '#shared/billing/fast-text.ts';
 import { printedDay } from '#shared/dates.ts';
 import { cents } from '#shared/money.ts';
-import { useAnswer } from '../../../data/operations.ts';
+import { cachedForGood, useAnswer } from '../../../data/operations.ts';
 import { shownAmount } from '../../history/amounts.ts';
 import classes from '../payment/payment-step.module.css';
 
 /** The acts that are about to be billed, for a last look. */
 export function BilledActs({ acts }: { acts: readonly CnsCodeLine[] }) {
   const { t } = useTranslation();
-  const isSample = useAnswer('get-nomenclature', {}).data?.sample;
+  const codes = useAnswer('fetch-cns-codes-indexed-by-code-data', {}, cachedForGood).data;
+  // The doctor's own acts have his prices, whichever list is in use.
+  const isSample = codes && acts.some(({ code }) => findCnsCode(codes, code)?.sample);
   return (
     <div className={classes.billed}>
       <Paper className={classes.acts}>
