@@ -4,12 +4,14 @@ import { type Database, sql } from '../core/database.ts';
 import { extensionsOf } from '../core/feature.ts';
 
 /** The lab analyses among the acts in use. `loadedAt` is null for the shipped list. */
-export const analysesSource =
-  extensionPoint<
-    () => { analyses: readonly { code: string; label: string }[]; sample: boolean; loadedAt: string | null }
-  >();
+export interface LabAnalyses {
+  analyses: readonly { code: string; label: string }[];
+  sample: boolean;
+  loadedAt: string | null;
+}
+export const analysesSource = extensionPoint<() => LabAnalyses>();
 
-export const analysesInUse = () =>
+export const analysesInUse = (): LabAnalyses =>
   extensionsOf(analysesSource)[0]?.() ?? { analyses: [], sample: false, loadedAt: null };
 
 export const LAB_NOMENCLATURE = 60;

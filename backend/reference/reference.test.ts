@@ -210,5 +210,9 @@ test('a list of the doctors’ acts alone leaves the analyses as they are, also 
   const official = await analyses();
   expect(official).toMatchObject([{ code: 'ZZ1' }]);
   await load('C1;Visit;1;90');
+  await load('C1;Visit;2;90');
   expect(await analyses()).toEqual(official);
+  const colleague = addDoctor();
+  expect(await colleague.ask('get-cns-codes-official-analyses')).toMatchObject([{ code: 'ZZ1' }]);
+  expect(await ask('get-reference-lists')).toMatchObject({ analyses: { entries: 1, sample: false } });
 });

@@ -4,15 +4,17 @@ import type { NomenclatureProblem } from '#shared/billing/codes/nomenclature.ts'
 import { utcMoment } from '#shared/dates.ts';
 import { userDataFile } from '../../core/data/installation.ts';
 import { announce } from '../../core/events.ts';
-import { readJson } from '../../core/files/files.ts';
+import { readJson, readJsonIfWhole } from '../../core/files/files.ts';
 import { readResource } from '../../core/files/resources.ts';
 import { askWorker } from '../../core/processes/worker.ts';
-import { LAB_NOMENCLATURE } from '../../reference/reference.ts';
+import { LAB_NOMENCLATURE, type LabAnalyses } from '../../reference/reference.ts';
 import type { nomenclatureTasks } from './nomenclature.worker.ts';
 
 type Tables = ReturnType<typeof nomenclatureFiles> & {
   /** When the practice loaded its list; undefined for the shipped one. */
   loadedAt?: string;
+  /** The analyses of the list that was loaded before, for a list without any. */
+  formerAnalyses?: LabAnalyses;
 };
 
 const shippedTables = [
@@ -40,18 +42,21 @@ export function nomenclatureInUse() {
 }
 
 /**
- * The acts of the laboratories' nomenclature, which doctors prescribe. If the practice has loaded a list without any,
- * such as the doctors' acts alone, these are the shipped ones, which never replace those that a database has.
+ * The acts of the laboratories' nomenclature, which doctors prescribe. A list without any, such as the doctors' acts
+ * alone, leaves those of the list before.
  */
-export function labAnalysesInUse() {
-  const { loadedAt = null, 'cnsCodes.json': codes } = nomenclatureTables();
-  const isAnalysis = ({ nomenclatureNo }: CnsCode) => Number(nomenclatureNo) === LAB_NOMENCLATURE;
-  const own = codes.filter(isAnalysis);
-  const acts = own.length ? own : (readShipped('cnsCodes.json') as CnsCode[]).filter(isAnalysis);
+export function labAnalysesInUse(): LabAnalyses {
+  const { loadedAt = null, formerAnalyses, 'cnsCodes.json': codes } = nomenclatureTables();
+  const own = analysesAmong(codes, loadedAt);
+  return own.analyses.length ? own : (formerAnalyses ?? analysesAmong(readShipped('cnsCodes.json'), null));
+}
+
+function analysesAmong(codes: readonly CnsCode[], loadedAt: string | null): LabAnalyses {
+  const acts = codes.filter(({ nomenclatureNo }) => Number(nomenclatureNo) === LAB_NOMENCLATURE);
   return {
     analyses: acts.map(({ code, desc }) => ({ code, label: desc })),
     sample: acts.some(({ sample }) => sample),
-    loadedAt: own.length ? loadedAt : null,
+    loadedAt,
   };
 }
 
@@ -59,7 +64,9 @@ const tasks = askWorker<typeof nomenclatureTasks>('billing-nomenclature');
 
 /** Loads the text of an official list. A list with problems changes nothing, and they are returned. */
 export async function loadNomenclature(text: string): Promise<{ problems: NomenclatureProblem[] }> {
-  const problems = await tasks.convert(text, loadedFile(), utcMoment());
+  // A damaged list can be replaced, too.
+  const formerAnalyses = readJsonIfWhole(loadedFile()) ? labAnalysesInUse() : undefined;
+  const problems = await tasks.convert(text, loadedFile(), utcMoment(), formerAnalyses);
   if (!problems.length) {
     held = undefined;
     announce('codes', null);
