@@ -13,7 +13,7 @@ export function NomenclatureInUse() {
   const list = useAnswer('get-nomenclature', {});
   const [isLoading, setLoading] = useState(false);
   return (
-    <Answered by={list}>
+    <Answered by={list} height="5.3rem">
       {({ sample, version, validFrom, acts, loadedAt }) => (
         <Group justify="space-between">
           <div>

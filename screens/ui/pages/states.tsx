@@ -20,10 +20,13 @@ export interface QueryState<Answer> extends Pick<UseQueryResult<Answer>, 'data' 
  */
 export function Answered<Answer>({
   by,
+  height,
   empty,
   children,
 }: {
   by: QueryState<Answer>;
+  /** How much room the answer will take. */
+  height?: string;
   /** Shown for an empty list or a null answer. */
   empty?: ReactNode;
   children: (answer: NonNullable<Answer>) => ReactNode;
@@ -39,7 +42,11 @@ export function Answered<Answer>({
     by.refetch();
   };
   if (by.data === undefined)
-    return error ? <Failed error={error} retry={retry} retrying={by.isFetching} /> : <Loading />;
+    return error ? (
+      <Failed error={error} retry={retry} retrying={by.isFetching} />
+    ) : (
+      <Loading height={height} />
+    );
   const isEmptyList = Array.isArray(by.data) && by.data.length === 0;
   if (by.data === null || (isEmptyList && empty !== undefined)) return empty;
   return children(by.data as NonNullable<Answer>);
