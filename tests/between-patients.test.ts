@@ -306,25 +306,29 @@ test('until the next patient comes, nothing is saved, billed or printed for the 
 });
 
 test('an act that is typed on a bill that was left open doesn’t pay it, but an Enter after a look does', async () => {
-  page = await application.openPage('/calendar');
-  await choose('Thill');
-  await page.waitForSelector('textarea:focus');
-  await page.keyboard.type('Soif');
-  await startPaying();
-  await choose('Weyden');
-  await page.waitForSelector('textarea:focus');
-  await pressWithControl(page, 'Digit1');
-  await page.waitForSelector('button:focus ::-p-text(Espèces)');
   const payments = () =>
     inDatabase(
       application.data,
       doctor,
       (db) => db.all`SELECT payment_method FROM invoices WHERE payment_method = 'cash'`.length,
     );
-  // All at once, since a busy machine may take a second for each key.
-  await Promise.all((['c', '1', 'Enter'] as const).map((key) => page.keyboard.press(key)));
-  await new Promise((resolve) => setTimeout(resolve, 1000));
-  expect(payments()).toBe(0);
+  const typeAct = async () => {
+    await page.waitForSelector('button:focus ::-p-text(Espèces)');
+    // All at once, since a busy machine may take a second for each key.
+    await Promise.all((['c', '1', 'Enter'] as const).map((key) => page.keyboard.press(key)));
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    expect(payments()).toBe(0);
+  };
+  page = await application.openPage('/calendar');
+  await choose('Thill');
+  await page.waitForSelector('textarea:focus');
+  await page.keyboard.type('Soif');
+  await startPaying();
+  await typeAct();
+  await choose('Weyden');
+  await page.waitForSelector('textarea:focus');
+  await pressWithControl(page, 'Digit1');
+  await typeAct();
   await page.keyboard.press('Enter');
   await page.waitForSelector('button:focus ::-p-text(Imprimer)');
   expect(payments()).toBe(1);

@@ -232,10 +232,19 @@ function offeredPayers(payers: readonly OtherPayer[]): OtherPayer[] {
   return [...ofCns, ...payers.filter(({ is_cns }) => !is_cns)];
 }
 
-/** The arrow keys move between the choices. A key still held from the previous step is ignored. */
+/** How long an Enter may follow a letter to belong to its word. */
+const OF_WORD_MS = 1000;
+let letterAt = -Infinity;
+
+/**
+ * The arrow keys move between the choices. A key still held from the previous step is ignored, and so is Enter behind an act
+ * that somebody types here without looking.
+ */
 export function moveBetweenButtons(event: KeyboardEvent<HTMLElement>): void {
-  if (event.key === 'Enter' && event.repeat) event.preventDefault();
+  const { key, timeStamp } = event;
+  if (key === 'Enter' && (event.repeat || timeStamp < letterAt + OF_WORD_MS)) event.preventDefault();
   // The menu and the dialog that open from here handle their own keys.
-  if (event.target instanceof HTMLButtonElement && event.currentTarget.contains(event.target))
-    moveFocus(event);
+  if (!(event.target instanceof HTMLButtonElement && event.currentTarget.contains(event.target))) return;
+  if (/^[\p{L}\p{N}]$/u.test(key) && !(event.ctrlKey || event.altKey || event.metaKey)) letterAt = timeStamp;
+  moveFocus(event);
 }
