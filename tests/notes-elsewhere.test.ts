@@ -171,4 +171,11 @@ test('a number that is filled in beside the open record brings what is noted und
   await page.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
   await page.locator('[role=dialog] button ::-p-text(Oui, la même)').click();
   await expect.poll(() => blocksWithLine(page)).toEqual(['Traitements chroniques']);
+
+  const admin = await openRecord(server, 'admin');
+  await admin.goto(new URL('/practice/users', admin.url()).href);
+  // The locum may work for the colleague too, and the open record shows his notes.
+  await admin.locator('td input:not(:checked)').click();
+  await expect.poll(() => blocksWithLine(page)).toEqual([]);
+  expect(await page.$('::-p-text(Xarelto 20 mg)')).not.toBeNull();
 });

@@ -286,5 +286,7 @@ export function subscribeToChanges(): void {
   onBackEndEvent<Change>('change', async (change) => {
     const ofKind = (await fetchReaders())?.[change.kind] ?? [];
     invalidate(queryClient, ({ queryKey }) => touches(change, ofKind, queryKey), change.kind !== 'users');
+    // He may answer somebody now whom he refused before, or the other way round.
+    if (change.kind === 'users' && change.doctor) void refetchPractice(change.doctor);
   });
 }
