@@ -182,6 +182,7 @@ test('each file is shown or explained, and none of them runs', async () => {
     ['page.html', '<script>document.title = "ran"</script>', 'document.title'],
     ['old.doc', Buffer.from('d0cf11e0a1b11ae1'.repeat(100), 'hex'), 'Word est illisible'],
     ['row.doc', word97Document(['Latex\x07\x07X\x07'], ['\x07', '', '172401']), 'Certains contenus'],
+    ['tabs.doc', word97Document(['Latex\t\tX', '', '0dc6080002810f26160000']), 'Certains contenus'],
     ['inserted.xml', flatWord.replace('<body>', '<body><altChunk/>'), 'Certains contenus peuvent manquer'],
     ['unknown.xml', flatWord.replace('<t>Morphine</t>', '<new><t>Morphine</t></new>'), 'Certains contenus'],
     ['archive.zip', 'PK', 'n’affiche pas les fichiers'],
@@ -227,6 +228,7 @@ test('each file is shown or explained, and none of them runs', async () => {
       // Somebody has pressed Enter after "Latex".
       ...([['Latex\r', '', '162401'], ['\x07\x07X\x07'], rowEnd] satisfies Part[]),
       ...([[`Tension\x07${'120/80 '.repeat(20)}\x07\x07`], rowEnd, ['_'.repeat(120)]] satisfies Part[]),
+      ['\rQuestion\t\t\tOui\rLatex\t\t\t\tX'],
     ),
   );
   const old = await (await page.waitForSelector(`${PREVIEW} iframe`, { visible: true }))!.contentFrame();
@@ -237,6 +239,16 @@ test('each file is shown or explained, and none of them runs', async () => {
     cells.map((cell) => [cell.textContent, cell.getBoundingClientRect().left] as const),
   );
   expect(new Map(places).get('X')).toBe(new Map(places).get('Non'));
+  // Columns that somebody has typed with the tab key stand as in the letter, too.
+  const typed = await old!.$eval('section', ({ childNodes }) =>
+    [...childNodes].slice(-4).flatMap((line) => {
+      const range = document.createRange();
+      range.selectNodeContents(line);
+      range.setStart(line, line.textContent!.lastIndexOf('\t') + 1);
+      return line.textContent!.trim() ? range.getBoundingClientRect().left : [];
+    }),
+  );
+  expect(new Set(typed).size).toBe(1);
   const copied = await old!.$eval('section', (sheet) => {
     getSelection()!.selectAllChildren(sheet);
     return String(getSelection());
@@ -268,7 +280,7 @@ test('each file is shown or explained, and none of them runs', async () => {
 
   await drop('empty.pdf', '');
   await shows('Ce fichier est vide', '[role=alert]');
-  expect(db.value`SELECT count(*) FROM files`).toBe(17);
+  expect(db.value`SELECT count(*) FROM files`).toBe(18);
 });
 
 test('an incoming document is filed by keyboard, and a lab result makes its patient', async () => {

@@ -4,6 +4,9 @@
  */
 export const MARK = '\x07';
 
+/** A tab in a paragraph that has tab stops of its own. */
+export const OWN_TAB = '\v';
+
 /** The end of a paragraph in a table. */
 export interface ParagraphEnd {
   /** A table within a cell of another counts one more. */
@@ -44,7 +47,7 @@ function endParagraph(paragraphs: Paragraph[], end: ParagraphEnd): void {
 
 /** Writes the tables as plain text: each cell ends with a tab, and each row with a line break. */
 export const writeTabs = (text: string, cellEnd = '\t'): string =>
-  readParagraphs(text)
+  readParagraphs(text.replaceAll(OWN_TAB, '\t'))
     .map((paragraph) => paragraph.text + (paragraph.ends === 'cell' ? cellEnd : '\n'))
     .join('')
     .slice(0, -1);

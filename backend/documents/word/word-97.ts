@@ -1,7 +1,7 @@
 import AllocationTable from 'word-extractor/lib/ole-allocation-table.js';
 import WordOleExtractor, { type CompoundFile, type Piece } from 'word-extractor/lib/word-ole-extractor.js';
 import { isSymbolFont, raisedText, symbolText } from '#shared/files/word-characters.ts';
-import { MARK, type ParagraphEnd } from '#shared/files/word-tables.ts';
+import { MARK, OWN_TAB, type ParagraphEnd } from '#shared/files/word-tables.ts';
 
 /*
  * The package's reader of ".doc" files takes each odd letter spacing for a deletion, and knows neither symbols nor
@@ -70,6 +70,8 @@ const ROW_END = 0x2417;
 const INNER_CELL_END = 0x244b;
 const INNER_ROW_END = 0x244c;
 const CELLS = 0xd608;
+/** The paragraph's own tab stops. */
+const TAB_STOPS = 0xc60d;
 /** The place of formats that take much room, such as those of a row with many cells, in the stream "Data". */
 const LARGE_FORMATS = 0x6646;
 const LARGE_FORMATS_CODE = Buffer.from('4666', 'hex');
@@ -100,7 +102,8 @@ WordOleExtractor.prototype.writeParagraphProperties = function (document, table)
     const formats = largeFormats(this.largeFormats, ownFormats.get(LARGE_FORMATS)) ?? ownFormats;
     const isRowEnd = isOn(formats, ROW_END) || isOn(formats, INNER_ROW_END);
     const isInnerEnd = isOn(formats, INNER_CELL_END) || isOn(formats, INNER_ROW_END);
-    if (!isRowEnd && !isInnerEnd && !isOn(formats, IN_TABLE)) return null;
+    if (!isRowEnd && !isInnerEnd && !isOn(formats, IN_TABLE))
+      return formats.has(TAB_STOPS) ? (character) => (character === '\t' ? OWN_TAB_CODE : character) : null;
     const depth = Math.min(formats.get(DEPTH) || 1, MOST_DEPTH);
     const line = codeOf({ depth, ends: 'line' });
     const end = isRowEnd
@@ -156,7 +159,11 @@ export const markStruckOut = (text: string): string =>
 
 /** The ends of paragraphs, and the codes for private use that stand for them until the text is cut. */
 const PARAGRAPH_END = '\uf100';
-const ends = new Map([['\r', PARAGRAPH_END]]);
+const OWN_TAB_CODE = '\uf101';
+const ends = new Map([
+  ['\r', PARAGRAPH_END],
+  [OWN_TAB, OWN_TAB_CODE],
+]);
 const END = /[\uf100-\uf8ff]/g;
 const MOST_ENDS = 0x800;
 const MOST_DEPTH = 9;

@@ -104,4 +104,6 @@ const cleanText = (text: string) =>
   text
     .replaceAll(SOFT_HYPHEN, '')
     .replace(/[\uf000-\uf0ff]/g, UNKNOWN)
-    .trim();
+    // Tabs before the first line place its text, such as "Oui" and "Non" above their crosses.
+    .replace(/^\s*[\r\n]/, '')
+    .trimEnd();

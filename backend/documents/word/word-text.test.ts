@@ -127,6 +127,7 @@ test.each<[string, Part[]]>([
     ],
   ],
   ['10⁹ CO2', [['10'], ['9', '482a01'], [' CO'], ['2', '482a02']]],
+  ['\tOui\tNon\nLatex\t\tX', [['\r\tOui\tNon\rLatex\t\tX', '', '0dc6080002810f26160000']]],
   ['a\tb\t\ndeux', [['a\x07b\x07'], ['\x07', '', '172401'], ['deux', '', '172401']]],
   // Somebody has pressed Enter in the second cell, which is empty.
   [

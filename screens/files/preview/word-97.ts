@@ -1,4 +1,4 @@
-import { MARK, type Paragraph, readParagraphs, writeTabs } from '#shared/files/word-tables.ts';
+import { MARK, OWN_TAB, type Paragraph, readParagraphs, writeTabs } from '#shared/files/word-tables.ts';
 
 /** Stands for a picture, a comment or a form field without a text, which aren't drawn. */
 const OBJECT = '\ufffc';
@@ -10,10 +10,18 @@ const STRUCK_OUT = /(?<!~)~~([^~\n]+)~~(?!~)/;
 const MOST_PARAGRAPHS = 10_000;
 const MOST_COLUMNS = 100;
 
+/** Whether a line has several columns at tab stops of its own. Tabs before its text only indent it. */
+function hasOwnColumns(line: string): boolean {
+  const before = line.slice(0, line.lastIndexOf(OWN_TAB));
+  return before.includes(OWN_TAB) && before.trim() !== '';
+}
+
 /** Draws the text and tables of a ".doc" file. Returns whether nothing is missing, and each cell is in its place. */
 export function drawWord97(text: string, page: HTMLElement): boolean {
-  const paragraphs = readParagraphs(text);
-  const isWhole = !text.includes(OBJECT) && !text.includes(UNKNOWN);
+  // The places of these tab stops aren't known: a cross could stand under another heading.
+  const isInColumns = text.split(/[\r\n]/).some(hasOwnColumns);
+  const paragraphs = readParagraphs(text.replaceAll(OWN_TAB, isInColumns ? ' | ' : '\t'));
+  const isWhole = !text.includes(OBJECT) && !text.includes(UNKNOWN) && !isInColumns;
   if (paragraphs.length > MOST_PARAGRAPHS) {
     page.append(...drawText(writeTabs(text, ' | '), false));
     return isWhole && !text.includes(MARK);

@@ -26,7 +26,7 @@ const skeleton = `<!doctype html><meta charset="utf-8">
 body { margin: 0; print-color-adjust: exact }
 #document > section { color: #${AUTOMATIC_COLOR}; margin: ${MARGIN}px auto; background: #fff; box-shadow: 0 1px 3px #0003 }
 svg, foreignObject { overflow: visible }
-.text-page { box-sizing: border-box; width: min-content; min-width: 210mm; min-height: 297mm; padding: 20mm; font: 11pt/1.4 Arial, sans-serif; white-space: pre-wrap; overflow-wrap: anywhere }
+.text-page { box-sizing: border-box; width: min-content; min-width: 210mm; min-height: 297mm; padding: 20mm; font: 11pt/1.4 Arial, sans-serif; white-space: pre-wrap; tab-size: 1.25cm; overflow-wrap: anywhere }
 .text-page table { border-collapse: collapse }
 .text-page td { border: 1px solid #bbb; padding: 1px 5px; vertical-align: top; overflow-wrap: normal }
 .text-page span { white-space: pre }
