@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
 import { addDays, localDay, printedDay, printedShortDay, utcMoment } from '#shared/dates.ts';
 import { type Application, startApplication } from './application.ts';
-import { delayAnswersTo, loseAnswerTo } from './lose-answer.ts';
+import { delayAnswersTo, failCallsOf, loseAnswerTo } from './lose-answer.ts';
 import { addPractice } from './practice.ts';
 import { testPrinter } from './printer.ts';
 
@@ -200,6 +200,17 @@ test('the arrow keys and Enter find the way to pay that was meant, also if they 
     await page.waitForSelector('button:focus ::-p-text(Espèces)');
     await page.locator('a ::-p-text(Modifier les actes)').click();
   }
+  // Nor does a page that comes by itself after its user has read that it has failed.
+  await openEntry();
+  await page.keyboard.type('thi');
+  await press('Enter');
+  const reachServer = await failCallsOf(page, 'get-other-payers');
+  await payBy('ArrowRight', 'ArrowRight', 'Enter');
+  const retry = await page.waitForSelector('[role=alert] button');
+  await reachServer();
+  await retry!.evaluate((button) => (button as HTMLElement).click());
+  await page.waitForSelector('button:focus ::-p-text(Espèces)');
+  await page.locator('a ::-p-text(Modifier les actes)').click();
   expect(invoices()).toHaveLength(before);
   await payBy('ArrowRight', 'ArrowRight', 'Enter');
   await see('Terminer sans imprimer');

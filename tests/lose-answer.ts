@@ -40,3 +40,18 @@ export const loseAnswerTo = (page: Page, call: string) =>
       send.call(this, text);
     };
   }, call);
+
+/** Such calls of the window fail, as if the practice server were silent, until the function that it returns is called. */
+export async function failCallsOf(page: Page, call: string): Promise<() => Promise<void>> {
+  await page.evaluate((call) => {
+    Object.assign(window, { failing: call });
+    const { send } = WebSocket.prototype;
+    WebSocket.prototype.send = function (text) {
+      const frame = JSON.parse(String(text));
+      if (frame.call !== (window as unknown as { failing: string }).failing) return send.call(this, text);
+      const refusal = { code: 'server_unreachable', detail: { timedOut: true } };
+      this.onmessage!(new MessageEvent('message', { data: JSON.stringify({ id: frame.id, refusal }) }));
+    };
+  }, call);
+  return () => page.evaluate(() => void Object.assign(window, { failing: '' }));
+}

@@ -98,17 +98,19 @@ function PaymentChoices({
   const isPossible = paidByPatient <= total && (paidByPatient > 0 || total === 0);
 
   const goToChoices = () => buttons.current?.querySelector<HTMLElement>('button:enabled')?.focus();
-  const isReady = !!methods.data && !!accounts.data && !!payers.data;
+  const reads = [methods, accounts, payers];
+  const isReady = reads.every(({ data }) => data);
+  const hasFailed = !isReady && reads.some(({ error }) => error);
   useEffect(() => {
-    if (!isReady) return;
-    if (isUndecided) return dropPaymentKeys();
+    // Whoever has read a failure or a question chooses anew.
+    if (hasFailed || isUndecided) dropPaymentKeys();
+    if (!isReady || isUndecided) return;
     goToChoices();
     // A dialog that opens with the buttons focuses the first one only after this.
     const timer = setTimeout(() => setTimeout(() => pressPaymentKeys(buttons.current)));
     return () => clearTimeout(timer);
-  }, [isReady, isUndecided]);
+  }, [isReady, hasFailed, isUndecided]);
 
-  const reads = [methods, accounts, payers];
   if (!methods.data || !accounts.data || !payers.data) {
     const failed = reads.filter(({ error }) => error);
     if (!failed[0]?.error) return <Loading />;
