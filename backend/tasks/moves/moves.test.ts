@@ -79,17 +79,18 @@ test('a result whose exam a colleague has already joins it there', async () => {
   const here = testPractice();
   const there = addDoctor();
   const tasks: string[] = [];
-  let toPatientId = 0;
+  const toPatientId = addPatient(there);
+  addPatient(here);
+  // The result that is moved is the later one.
   for (const [doctor, value] of [
-    [here, 10],
     [there, 11],
+    [here, 10],
   ] as const) {
-    toPatientId = addPatient(doctor);
     await deliver(doctor, value);
     await vi.waitFor(async () => expect(await openTasks(doctor)).toHaveLength(1));
     tasks.push((await openTasks(doctor))[0]!.uuid);
   }
-  const [uuid, known] = tasks as [string, string];
+  const [known, uuid] = tasks as [string, string];
   await here.ask('comment-task', { uuid, text: 'À voir' });
   const move = { uuid, toDoctor: there.doctor, toPatientId };
   const expectMoved = async () =>
