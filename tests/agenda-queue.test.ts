@@ -143,7 +143,9 @@ test('the doctor prepares the acts, and the front desk bills them without leavin
   await other.waitForSelector('[role=dialog]');
   await desk.bringToFront();
   await act(22, 'C1', desk);
-  await confirm('Espèces', desk);
+  // She knows the way to the card, and doesn't wait for it.
+  await desk.keyboard.press('ArrowRight');
+  await desk.keyboard.press('Enter');
   await confirm('Imprimer', desk);
   await desk.waitForSelector('[role=dialog]', { hidden: true });
   await other.bringToFront();
@@ -155,7 +157,9 @@ test('the doctor prepares the acts, and the front desk bills them without leavin
   await see('Plus personne n’attend', desk);
   await desk.close();
   await see('Plus personne n’attend');
-  expect(stored((db) => db.value`SELECT count(*) FROM invoices WHERE patient_id = 2`)).toBe(1);
+  expect(stored((db) => db.all`SELECT payment_method FROM invoices WHERE patient_id = 2`)).toEqual([
+    { payment_method: 'card' },
+  ]);
   expect(stored((db) => db.value`SELECT count(*) FROM invoices_preview`)).toBe(0);
 });
 

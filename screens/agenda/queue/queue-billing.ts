@@ -8,6 +8,7 @@ import { useInvoiceFlow } from '../../billing/entry/invoice-window.tsx';
 import { classicInvoice } from '../../billing/entry/payment/classic-invoice.ts';
 import { directPayment } from '../../billing/entry/payment/direct-payment.ts';
 import { useHasDirectPayment } from '../../billing/entry/payment/has-direct-payment.ts';
+import { keepPaymentKeys } from '../../billing/entry/payment/payment-keys.ts';
 import { useStorePreview } from '../../billing/entry/payment/store-preview.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer } from '../../data/operations.ts';
@@ -68,8 +69,12 @@ export function useQueueBilling(person: CalendarPerson, isPractice: boolean) {
     if (!lines.length || lines.some((line) => !line.tarif || awaitsDistance(line)))
       return open('invoice', acts);
     if (type === 'Prefacture') return prefacture.store(patient.id, lines);
-    if (!(type in pidTypes))
-      return open('classic', { ...classicInvoice(patient, lines), v2: type === 'Classicv2' });
+    if (!(type in pidTypes)) {
+      return keepPaymentKeys(async () => {
+        await open('classic', { ...classicInvoice(patient, lines), v2: type === 'Classicv2' });
+        return true;
+      });
+    }
     const state = directPayment(patient, lines, codes, pidTypes[type as keyof typeof pidTypes]);
     if (typeof state !== 'string') return open('pid', state);
     // The patient is at the desk: say why not, and go on to an invoice that he can pay.
