@@ -11,7 +11,9 @@ export async function keepPaymentKeys(open: () => Promise<unknown>): Promise<voi
     end = new AbortController();
     const options = { capture: true, signal: end.signal };
     window.addEventListener('keydown', onKeyDown, options);
-    window.addEventListener('pointerdown', (event) => isAnswer(event) || dropPaymentKeys(), options);
+    // A double click is one.
+    const onMouseDown = (event: MouseEvent) => event.detail > 1 || isAnswer(event) || dropPaymentKeys();
+    window.addEventListener('mousedown', onMouseDown, options);
   }
   let isOpening: unknown;
   try {
