@@ -121,7 +121,7 @@ test('a deposit is found by typing, its rest taken in cash, and the memoire prin
   await page.waitForSelector('[role=dialog] input:focus');
   await page.keyboard.type(printedDay(addDays(localDay(), -2)));
   await click('[role=dialog] ::-p-aria(Moyen de paiement)');
-  await press('ArrowDown', 'Enter');
+  await click('::-p-aria([name="Espèces"][role="option"])');
   await click('[role=dialog] button ::-p-text(Enregistrer)');
   await see('Paiement corrigé');
   expect(invoice(1)).toMatchObject({
