@@ -31,6 +31,8 @@ export function buildInvoiceDocument(
   if (!data) throw new Error(`the act lines of invoice ${invoice.id} can't be read`);
   const patient = personOf(row, 'patient');
   const payer = payers.find(({ id }) => id === invoice.other_payer_id)?.address?.trim() ?? '';
+  const payerLines = payer.length > 2 ? payer.split(/\r\n?|\n/) : undefined;
+  const addressee = invoiceAddressee(row) ?? patient;
   // An invoice that was handed on to another payer no longer speaks of the accident.
   const isOfAccident = invoice.other_payer_id === AAA_PAYER_ID || invoice.payment_method === 'aaa';
   const accident = isOfAccident ? data.accident : undefined;
@@ -47,7 +49,13 @@ export function buildInvoiceDocument(
     totalResult: data.totalResult,
     doctor,
     patient,
-    receiver: payer.length > 2 ? payer.split(/\r\n?|\n/) : addressOf(invoiceAddressee(row) ?? patient),
+    receiver: payerLines ?? addressOf(addressee),
+    debtor: {
+      lines: payerLines ?? formalAddressLines({ ...addressee, title: null }),
+      // In a payer's free text, a house number can look like a postal code.
+      resident: payerLines ? patient : addressee,
+      isPatient: !payerLines && addressee === patient,
+    },
     payment: paymentOf(invoice),
     number: invoiceNumber(numbered, settings.invoiceNumberFormat, doctor),
     transferReference: transferReference(numbered, settings.invoiceNumberFormat, doctor),

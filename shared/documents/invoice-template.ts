@@ -12,7 +12,7 @@ import { fill } from './fill.ts';
 import { type Html, html, lines, type Printable, raw } from './html.ts';
 import { bankDetails, isUninsuredCare } from './invoice-texts.ts';
 import { patientIdentifier } from './pages/values.ts';
-import { formatProviderCode, joined, practiceLines } from './people.ts';
+import { formatProviderCode, fullName, joined, practiceLines } from './people.ts';
 import { insuranceOf, plainCodeImage, receiptOf, stillDue } from './plain-invoice.ts';
 import { hasLabel, type InvoicePrint } from './printed-invoice.ts';
 import { richText } from './rich-text.ts';
@@ -52,7 +52,7 @@ const invoiceWords = [
 ] as const;
 
 function people(print: InvoicePrint) {
-  const { doctor, patient, accident } = print;
+  const { doctor, patient, debtor, accident } = print;
   const providerCode = formatProviderCode(doctor.code_prestataire);
   return {
     recipientAddress: lines(joined('\n', ...print.receiver)),
@@ -78,6 +78,9 @@ function people(print: InvoicePrint) {
     patientCity: patient.city,
     patientCountry: findCountry(patient.country)?.nameFr ?? patient.country,
     jugeDePaix: justiceOfPeaceFor(patient.postal_code, patient.country),
+    debtor: lines(joined('\n', ...debtor.lines)),
+    debtorCourt: justiceOfPeaceFor(debtor.resident.postal_code, debtor.resident.country),
+    debtorPatient: !debtor.isPatient && ` (patient : ${fullName(patient)})`,
     accidentText: accident && raw('№&nbsp;Accident&nbsp;:<br>Date&nbsp;Accident&nbsp;:<br>'),
     accidentData: accident && html`${accident.number}<br>${printedDay(accident.date)}<br>`,
   };

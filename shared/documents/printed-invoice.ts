@@ -90,6 +90,8 @@ export interface InvoicePrint {
   patient: PrintedPatient;
   /** Whom the invoice goes to, line by line. */
   receiver: readonly string[];
+  /** The same without a title, for the request to a court. `resident` is whose address tells the court. */
+  debtor: { lines: readonly string[]; resident: Addressee; isPatient: boolean };
   payment: InvoicePaymentState;
   number: string;
   transferReference: string;

@@ -35,6 +35,21 @@ test('reminders quote the number that the patient holds, their dates, and what i
   expect(await words(id, 'tribunal')).toMatch(/Esch-sur-Alzette .* 71,00 € \(soixante et onze euros\)/);
 });
 
+test('the request to the court is made against the guardian, at his own court, unless another payer owes the invoice', async () => {
+  const { ask, db, words } = practice();
+  db.script(`
+    UPDATE patients SET postal_code = '9201', city = 'Diekirch' WHERE id = 2;
+    INSERT INTO patient_relations (patient_id, related_patient_id, relation_type) VALUES (1, 2, 'guardian');
+    UPDATE other_payers SET address = 'Assurance\n1234 rue de Metz' WHERE id = 2`);
+  const { invoiceId: id } = await ask('add-facture-classique', invoiceOf(['50,00']));
+  const ofGuardian = /Diekirch Demande .* contre : THILL Jos rue Basse .* \(patient : Muller Élise\), impayé/;
+  expect(await words(id, 'tribunal')).toMatch(ofGuardian);
+  db.run`UPDATE invoices SET other_payer_id = 2`;
+  expect(await words(id, 'tribunal')).toMatch(
+    /Esch-sur-Alzette Demande .* contre : Assurance 1234 rue de Metz qui/,
+  );
+});
+
 test('a reminder asks for the sum with its fee, and a transfer of that sum pays both', async () => {
   const { ask, db, words } = practice();
   const { invoiceId: parent } = await ask('add-facture-classique', invoiceOf(['50,00']));
