@@ -1,12 +1,14 @@
 import { expect, test, vi } from 'vitest';
+import { MAIN_EXECUTOR } from '#shared/tasks/main-executor.ts';
+import { shippedInstructions } from '#shared/tasks/shipped.ts';
 import { resultFiles, type SentResult } from '#stand-ins/lab-program.ts';
 import { writeNote } from '#stand-ins/online/documents.ts';
 import { onlineStorage } from '#stand-ins/online/storage.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
-import { testPractice } from '../app/testing.ts';
+import { askAs, testPractice } from '../app/testing.ts';
 import { retryOutbox } from '../db/outbox.ts';
 import { deleteFile, moveFile, updateFileData } from '../files/file-rows.ts';
-import { storeDocument } from '../files/files.ts';
+import { pdfFromTextPages, storeDocument } from '../files/files.ts';
 import { saveRegiboxFileFromClient } from '../labs/inbox/save-delivery.ts';
 import { testAccount, testOnlineBackend } from '../online/testing.ts';
 import { writeCard } from '../patients/cards/card.ts';
@@ -107,6 +109,30 @@ test('a misfiled scan leaves the wrong person’s app, even if the service was a
   await until(() => expect(holders()).toEqual([[502, String(png)]]));
   await deleteFile(here, id);
   await until(() => expect(holders()).toEqual([]));
+});
+
+test('pages that an AI has filed stay out of the app, and those that a person files go there', async () => {
+  const { ask, anna, ...here } = await practiceWithApp();
+  const bytes = await pdfFromTextPages([['un'], ['deux'], ['trois']]);
+  const fileId = await storeDocument(here, { source: 'scan', parts: [{ name: 'pile.pdf', bytes }] });
+  const { uuid } = (
+    await ask('create-task', { source: 'scan', fileId, assignee: { ai: shippedInstructions[0]!.uuid } })
+  ).task;
+  const ai = askAs(here.doctor, null, MAIN_EXECUTOR);
+  const { doctor: toDoctor } = here;
+  await ai('split-scan', { uuid, pages: [1], toDoctor, toPatientId: anna });
+  const { task: unsure } = await ai('split-scan', { uuid, pages: [2], toDoctor });
+  await ask('split-scan', { uuid: unsure.uuid, pages: 'rest', toDoctor, toPatientId: anna });
+  await ask('split-scan', { uuid, pages: [3], toDoctor, toPatientId: anna });
+  await until(() => expect(here.db.value`SELECT count(*) FROM outbox`).toBe(0));
+  expect(
+    here.db
+      .all`SELECT source, title, backend_file_id IS NOT NULL AS isInApp FROM files WHERE patient_id = ${anna}`,
+  ).toEqual([
+    { source: 'scan-ai', title: 'Page 1 de « pile.pdf »', isInApp: 0 },
+    { source: 'scan-ai', title: 'Page 1 de « Page 2 de « pile.pdf » »', isInApp: 0 },
+    { source: 'scan', title: 'Page 3 de « pile.pdf »', isInApp: 1 },
+  ]);
 });
 
 test('a copy leaves the app of an account that its card loses, and follows the card to the next', async () => {

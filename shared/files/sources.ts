@@ -12,6 +12,8 @@ const fileSources = {
   upload: {},
   import: {},
   scan: {},
+  /** Pages that an AI has filed: nobody has checked for whom, so they don't go to the patient's app. */
+  'scan-ai': {},
   regibox: { hasFixedDate: true },
   remarkable: {},
   dicom: {},

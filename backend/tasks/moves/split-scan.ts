@@ -63,7 +63,7 @@ export async function splitScan(from: DoctorData, to: DoctorData, split: Split):
   const name = `${`${stem}-p${pages.join('-')}`.slice(0, 120)}.pdf`;
 
   return storeDocument(to, {
-    source: 'scan',
+    source: author.kind === 'ai' || row.source === 'scan-ai' ? 'scan-ai' : 'scan',
     parts: [{ name, bytes: await pdf.takePages(path, pages) }],
     patient: toPatientId,
     notify: 'unread',

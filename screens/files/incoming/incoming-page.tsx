@@ -28,9 +28,11 @@ const views = {
 type View = keyof typeof views;
 
 const imaging = text('notificationsPage.sources.imaging', 'Imagerie');
+const scanner = text('notificationsPage.sources.scan', 'Scanner');
 const sources: Record<string, Wording> = {
   regibox: text('notificationsPage.sources.lab', 'Laboratoire'),
-  scan: text('notificationsPage.sources.scan', 'Scanner'),
+  scan: scanner,
+  'scan-ai': scanner,
   upload: text('notificationsPage.sources.upload', 'Fichier'),
   'from-patient': text('notificationsPage.patient', 'Patient'),
   dicom: imaging,
