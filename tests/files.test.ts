@@ -183,6 +183,11 @@ test('each file is shown or explained, and none of them runs', async () => {
     ['old.doc', Buffer.from('d0cf11e0a1b11ae1'.repeat(100), 'hex'), 'Word est illisible'],
     ['row.doc', word97Document(['Latex\x07\x07X\x07'], ['\x07', '', '172401']), 'Certains contenus'],
     ['tabs.doc', word97Document(['Latex\t\tX', '', '0dc6080002810f26160000']), 'Certains contenus'],
+    [
+      'blanks.doc',
+      word97Document(['Allergie     Oui  Non\rLatex         X\rIode    X']),
+      'Certains contenus',
+    ],
     ['inserted.xml', flatWord.replace('<body>', '<body><altChunk/>'), 'Certains contenus peuvent manquer'],
     ['unknown.xml', flatWord.replace('<t>Morphine</t>', '<new><t>Morphine</t></new>'), 'Certains contenus'],
     ['archive.zip', 'PK', 'n’affiche pas les fichiers'],
@@ -280,7 +285,7 @@ test('each file is shown or explained, and none of them runs', async () => {
 
   await drop('empty.pdf', '');
   await shows('Ce fichier est vide', '[role=alert]');
-  expect(db.value`SELECT count(*) FROM files`).toBe(18);
+  expect(db.value`SELECT count(*) FROM files`).toBe(19);
 });
 
 test('an incoming document is filed by keyboard, and a lab result makes its patient', async () => {

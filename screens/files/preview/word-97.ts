@@ -16,12 +16,30 @@ function hasOwnColumns(line: string): boolean {
   return before.includes(OWN_TAB) && before.trim() !== '';
 }
 
-/** Draws the text and tables of a ".doc" file. Returns whether nothing is missing, and each cell is in its place. */
-export function drawWord97(text: string, page: HTMLElement): boolean {
+/** Text that was put behind another with blanks. */
+const BEHIND_BLANKS = /\S[ \xa0]{3,}\S/;
+const GAP = /(?:\t|[ \xa0]{2})\s*/;
+
+/**
+ * Whether several lines have columns that were made with blanks: how wide these are depends on the letter's font. With one
+ * column, such as a list of names and values, nothing can stand under another heading.
+ */
+const hasBlankColumns = (lines: string[]): boolean =>
+  lines.filter((line) => BEHIND_BLANKS.test(line)).length >= 3 &&
+  lines.some((line) => line.trimEnd().split(GAP).length > 2);
+
+/**
+ * Draws the text and tables of a ".doc" file below its letterhead. Returns whether nothing is missing, and each cross stands
+ * under its heading.
+ */
+export function drawWord97(letterhead: string, letter: string, page: HTMLElement): boolean {
+  const text = [letterhead, letter].filter(Boolean).join('\r\r');
+  const lines = letter.replaceAll(MARK, '\n').split(/[\r\n]/);
   // The places of these tab stops aren't known: a cross could stand under another heading.
-  const isInColumns = text.split(/[\r\n]/).some(hasOwnColumns);
+  const isInColumns = lines.some(hasOwnColumns);
   const paragraphs = readParagraphs(text.replaceAll(OWN_TAB, isInColumns ? ' | ' : '\t'));
-  const isWhole = !text.includes(OBJECT) && !text.includes(UNKNOWN) && !isInColumns;
+  const isWhole =
+    !text.includes(OBJECT) && !text.includes(UNKNOWN) && !isInColumns && !hasBlankColumns(lines);
   if (paragraphs.length > MOST_PARAGRAPHS) {
     page.append(...drawText(writeTabs(text, ' | '), false));
     return isWhole && !text.includes(MARK);

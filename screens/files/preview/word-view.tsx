@@ -99,7 +99,7 @@ async function draw(blob: Blob, pages: HTMLElement, styles: HTMLElement): Promis
     const { headers, body, footnotes, textboxes } = await upload('read-word-document-text', {}, blob);
     const page = pages.appendChild(document.createElement('section'));
     page.className = 'text-page';
-    const isWhole = drawWord97([headers, body, textboxes, footnotes].filter(Boolean).join('\r\r'), page);
+    const isWhole = drawWord97(headers, [body, textboxes, footnotes].filter(Boolean).join('\r\r'), page);
     // The page grows with a wide table, but paper doesn't.
     page.style.setProperty('--on-paper', String(Math.min(1, A4_WIDTH / page.offsetWidth)));
     return isWhole;
