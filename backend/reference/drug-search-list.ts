@@ -1,5 +1,11 @@
 import { startsWithDigit, wordsOf } from '#shared/fuzzy-search.ts';
-import { hasSecondName, isInTube, milligrams, unusualness } from '#shared/prescriptions/match-medicine.ts';
+import {
+  beforeForm,
+  hasSecondName,
+  isInTube,
+  milligrams,
+  unusualness,
+} from '#shared/prescriptions/match-medicine.ts';
 import type { DrugEntry } from '#shared/reference/entries.ts';
 import { type Database, sql } from '../core/database.ts';
 
@@ -65,8 +71,10 @@ function inOrderOfStrength(drugs: readonly DrugEntry[]): DrugEntry[] {
     const { number, unit } = first ?? { number: 0, unit: '' };
     const isStrength = units.has(unit) && unit !== 'ml' && !(unit === 'g' && isInTube(name));
     const ownName = name.split(/,(?!\d)/, 1)[0]!;
-    // "Dafalgan Codeine, 30 comprimés" isn't weaker than "Dafalgan 500 mg": the number is that of the package.
-    const isVariant = hasSecondName(ownName) && !/\d/.test(ownName) && !isInTube(name);
+    // "Dafalgan Codeine, 30 comprimés" isn't weaker than "Dafalgan 500 mg": the number is that of the package. Without a comma,
+    // so is the only number after the form: "Dafalgan Codeine comp. 30".
+    const named = ownName === name && numbers.length === 1 ? beforeForm(name) : ownName;
+    const isVariant = hasSecondName(named) && !/\d/.test(named) && !isInTube(name);
     const order = isStrength
       ? [number * (milligrams[unit] ?? 1), 0]
       : [isVariant ? Infinity : number, wordsOf(ownName).length];

@@ -62,6 +62,10 @@ const products = [
   'Perdolan 500 mg, comprimés, 30 comprimés',
   'Insuline Mix25 100 unités/ml, stylo',
   'Insuline 100 unités/ml, stylo',
+  'Efferalgan Codeine comp. efferv. 16',
+  'Efferalgan 500 mg comp. efferv. 20',
+  'Alprazolam AB 2 comp. 50',
+  'Alprazolam EG 0,25 comp. 50',
 ];
 
 test('a medicine that is typed without its strength is the one with the smallest strength', async () => {
@@ -76,6 +80,7 @@ test('a medicine that is typed without its strength is the one with the smallest
   expect(others.map(taken)).toEqual([16, 18, 20, 22, 24, 26]);
   // Nor do abbreviated suppositories, a smaller amount than that of the tube or package, or a longer name.
   const names = ['dafalgan', 'gabapentine', 'diprosone', 'bepanthen', 'priorix', 'perdolan', 'insuline'];
+  names.push('efferalgan', 'alprazolam');
   const meant = names.map(taken);
   expect(meant.map((index) => products[index])).toEqual([
     'Dafalgan 500 mg compr.',
@@ -85,6 +90,8 @@ test('a medicine that is typed without its strength is the one with the smallest
     'Priorix, vaccin, 1 seringue',
     'Perdolan 500 mg, comprimés, 30 comprimés',
     'Insuline 100 unités/ml, stylo',
+    'Efferalgan 500 mg comp. efferv. 20',
+    'Alprazolam EG 0,25 comp. 50',
   ]);
 });
 

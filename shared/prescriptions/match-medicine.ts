@@ -154,6 +154,12 @@ export function hasSecondName(product: string): boolean {
   return /^ [a-z]/.test(rest) && !forms.some((begins) => rest.search(begins) === 0);
 }
 
+/** "Dafalgan Codeine" of "Dafalgan Codeine comp. efferv. 20". Any abbreviation is taken for a form. */
+export function beforeForm(product: string): string {
+  const text = foldForms(product).trim();
+  return [/ \p{L}+\./u, ...forms].reduce((name, begins) => name.split(begins, 1)[0]!, text);
+}
+
 const forChildren = /\b(junior|jr|enfants?|pediatri\w+|nourrissons?|bebes?|kinder|children)\b/;
 
 /**
