@@ -1,6 +1,8 @@
 import { blankCodeLine } from '#shared/billing/act-line.ts';
 import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
+import { printedDay } from '#shared/dates.ts';
 import { buildMemoireSheet } from '#shared/documents/healthnet/memoire-sheet.ts';
+import { patientAccount } from '#shared/documents/healthnet/patient-account.ts';
 import { addressLines } from '#shared/documents/people.ts';
 import { printable } from '#shared/documents/print.ts';
 import { invoiceAddressee, personOf } from '#shared/documents/printed-invoice.ts';
@@ -32,7 +34,7 @@ export async function printedMemo(db: Database, id: number, paper: MemoPaper) {
     receiver: addressLines(invoiceAddressee(row) ?? patient),
     doctor,
     billerCode: billerCodeOf(db),
-    bankDetails: bankDetailsOf(doctor.bank_accounts),
+    bankDetails: patientAccount(doctor, { matricule: patient.matricule, date: printedDay(memo.date) }),
     signature: invoiceSignature(db),
     labels: healthNetConfig().labels,
   });
@@ -66,11 +68,4 @@ function asInvoice(memo: HealthNetMemo) {
     rappel1_at: memo.rappel1At,
     rappel2_at: memo.rappel2At,
   };
-}
-
-/** The account that the CNS pays to, else the first one. */
-function bankDetailsOf(stored: string | null): string {
-  const accounts: { details?: string | null; is_cns?: 0 | 1 }[] = JSON.parse(stored || '[]');
-  const named = accounts.filter(({ details }) => details?.trim());
-  return (named.find(({ is_cns }) => is_cns) ?? named[0])?.details?.trim() ?? '';
 }

@@ -1,6 +1,7 @@
 import { Stack, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
+import { patientAccount } from '#shared/documents/healthnet/patient-account.ts';
 import { fullName } from '#shared/documents/people.ts';
 import { memoProblem, memoState } from '#shared/healthnet/memo-state.ts';
 import type { HealthNetMemo, HealthNetPatientData } from '#shared/healthnet/records.ts';
@@ -45,8 +46,7 @@ function Facts({ memo, data }: { memo: HealthNetMemo; data: HealthNetPatientData
   const { t } = useTranslation();
   const today = useToday();
   const config = useAnswer('get-healthnet-config', {}).data?.config;
-  const accounts = useAnswer('get-doctor-bank-accounts', {}).data;
-  const hasAccount = !accounts || accounts.some(({ details }) => details?.trim());
+  const doctor = useAnswer('get-doctor', {}).data;
   const { state, contested } = memoState(
     memo,
     data.files.find(({ id }) => id === memo.fileId),
@@ -72,7 +72,7 @@ function Facts({ memo, data }: { memo: HealthNetMemo; data: HealthNetPatientData
           <AnomalyList anomalies={line.anomalies} />
         </div>
       ))}
-      {memo.mode === 'PD' && !hasAccount && (
+      {memo.mode === 'PD' && doctor && !patientAccount(doctor) && (
         <Text size="sm" c="var(--mantine-color-error)">
           {t('healthNet.memo.problemBank', 'Aucun compte bancaire n’est enregistré pour le virement.')}
         </Text>
