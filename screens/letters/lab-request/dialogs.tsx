@@ -50,7 +50,7 @@ export function StoredLabRequestDialog({ stored, context, onClose }: StoredProps
       title={t('historyColumn.analyses', 'Analyses')}
       id={stored.id}
       head={headOf(stored)}
-      render={(id, head) => renderLabPrescription(id, head, stored.tests, context)}
+      render={(id, head, context) => renderLabPrescription(id, head, stored.tests, context)}
     />
   );
 }

@@ -253,7 +253,7 @@ export function ReprintDialog({
       title={t('composer.prescription', 'Ordonnance')}
       id={stored.id}
       head={headOf(stored)}
-      render={() =>
+      render={(_id, _head, context) =>
         'items' in stored
           ? renderMedicationsPrescription(stored, context)
           : renderTextPrescription(stored, context)
