@@ -183,7 +183,9 @@ export function paymentChoices(
 }
 
 /** Some practices have added the missing method themselves. */
-const isOwnTransfer = ({ label }: PaymentMethod): boolean =>
+const isOwnTransfer = ({ label }: PaymentMethod): boolean => isTransferName(label);
+
+export const isTransferName = (label: string | null | undefined): boolean =>
   /virement|überweisung|iwwerweisung|transfer/i.test(label ?? '');
 
 /**

@@ -34,3 +34,21 @@ test('a memo stands in the report, among the day’s patients and in the bank st
   await ask('run-healthnet-exchange');
   expect(await report()).toEqual({ owed: 0, paid: 5600 });
 });
+
+test('a transfer that pays a memo and was noted by hand is not proposed for the next one', async () => {
+  const { ask, billed } = await exchangePractice();
+  const today = localDay();
+  const [paid, open] = [await billed(1, [8]), await billed(1, [5])];
+  const transfer = { message: 'Merci', payerName: 'MULLER ELISE', amountCents: 600, day: today };
+  for (const [paymentMethod, isTransfer] of [
+    ['BIL', true],
+    ['Überweisung', true],
+    ['Espèces', false],
+  ] as const) {
+    await ask('pay-healthnet-memo', { id: paid.id, paymentMethod, paidAt: today });
+    const [match] = await ask('match-bank-payments', { payments: [transfer] });
+    const found = [match!.alreadyPaid?.invoiceId, match!.invoice?.invoiceId];
+    expect(found, paymentMethod).toEqual(isTransfer ? [-paid.id, undefined] : [undefined, -open.id]);
+    await ask('unpay-healthnet-memo', { id: paid.id });
+  }
+});

@@ -1,9 +1,10 @@
 import type { ReportInvoice } from '#shared/billing/accounts/report.ts';
 import type { ReconciliationCandidate } from '#shared/billing/bank/matching.ts';
+import { isTransferName } from '#shared/billing/payments.ts';
 import { cnsLines, isAnswered, memoState, patientDue, sumOf } from '#shared/healthnet/memo-state.ts';
 import type { HealthNetFile, HealthNetMemo, HealthNetPatient } from '#shared/healthnet/records.ts';
 import type { feeNotes } from '../../billing/billing.ts';
-import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
+import { type Database, type Sql, sql } from '../../core/database.ts';
 import { refuses } from '../../core/refusal.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
 import { isResult } from '../exchange/file-memos.ts';
@@ -22,13 +23,18 @@ export const memosAsFeeNotes: Parameters<typeof feeNotes.add>[0] = {
     return withFiles(db, isReported).map(asInvoice);
   },
   debts(db, paidSince) {
+    const accounts = accountsOf(db);
+    // A memo holds only the name of its payment.
+    const isByBank = (name: string | null) =>
+      isTransferName(name) || accounts.some(({ short }) => !!short?.trim() && short.trim() === name?.trim());
     return withFiles(db, sql`(paid_at IS NULL OR paid_at >= ${paidSince})`)
       .filter(({ memo, file }) => memo.paidAt || memoState(memo, file).isCollectable)
       .filter(({ memo }) => patientDue(memo) > 0)
-      .map(asCandidate);
+      .map((noted) => ({ ...asCandidate(noted), isPaidByBank: isByBank(noted.memo.paymentMethod) }));
   },
   pay(here, id, day, bankAccountId) {
-    const paymentMethod = shortNameOf(here, bankAccountId) || 'Virement';
+    const account = accountsOf(here.db).find((account) => account.id === bankAccountId);
+    const paymentMethod = account?.short?.trim() || 'Virement';
     return !refuses(() => payMemo(here, id, { paymentMethod, paidAt: day }));
   },
 };
@@ -116,9 +122,5 @@ const asCandidate = ({ memo, patient }: Noted): ReconciliationCandidate => ({
   matricule: patient?.matricule ?? '',
 });
 
-function shortNameOf({ db }: DoctorData, bankAccountId: number | null): string | undefined {
-  const accounts: { id: number; short?: string | null }[] = JSON.parse(
-    getDoctorRow(db)?.bank_accounts || '[]',
-  );
-  return accounts.find(({ id }) => id === bankAccountId)?.short?.trim();
-}
+const accountsOf = (db: Database): { id: number; short?: string | null }[] =>
+  JSON.parse(getDoctorRow(db)?.bank_accounts || '[]');
