@@ -1,13 +1,15 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { teethIn } from '#shared/imports/teeth.ts';
 import { readLabReport } from '#shared/labs/report.ts';
+import { Database } from '../../core/database.ts';
 import { jean } from '../../patients/testing.ts';
 import { difficultPractice } from '../../patients/testing-people.ts';
 import { writeGecamedSample } from '../sample/gecamed.ts';
 import type { ImportRecord } from '../source.ts';
 import { everythingOf, readExport, stage, temporaryFolder } from '../testing.ts';
+import { gecamedInvoice } from './invoices.ts';
 import { gecamed } from './source.ts';
 
 const doctors = [
@@ -112,6 +114,28 @@ test('a note of a type that only the practice knows has the reference of earlier
   expect(person!.records).toContainEqual(
     expect.objectContaining({ kind: 'memo', reference: 'patient:1:große', text: 'große : 1,80 m' }),
   );
+});
+
+test.each<[string, Record<string, string>, object]>([
+  ['an invoice', {}, { isPid: 0, patientAmount: 10_000, cnsAmount: 0 }],
+  ['one with a reduction', { total: '90.00' }, { isPid: 0, patientAmount: 9000, cnsAmount: 0 }],
+  ['a direct payment', { cns_amount: '88.00' }, { isPid: 1, patientAmount: 1200, cnsAmount: 8800 }],
+  [
+    'a paid one',
+    { cns_amount: '88.00', paid_on: '2026-05-10' },
+    { paidByPatientAt: '2026-05-10 00:00:00', paidByCnsAt: '2026-05-10 00:00:00' },
+  ],
+  [
+    'an accident',
+    { cns_amount: '88.00', accident_number: 'U1' },
+    { isPid: 0, patientAmount: 0, cnsAmount: 10_000 },
+  ],
+])('who owes %s', (_, own, invoice) => {
+  const db = new Database(':memory:');
+  onTestFinished(() => db.close());
+  db.script(`CREATE TABLE own_act (row_number INTEGER PRIMARY KEY, invoice_id, id, code, amount);
+    INSERT INTO own_act VALUES (1, '7', '1', 'C1', '60.00'), (2, '7', '2', 'E1', '40.00')`);
+  expect(gecamedInvoice(db, { id: '7', created: '2026-05-04', ...own }, false)).toMatchObject({ invoice });
 });
 
 test.each([

@@ -1,9 +1,10 @@
 import { blankCodeLine, type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
 import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { classicShares } from '#shared/billing/payments.ts';
+import { importedDirectPayment, shareActs } from '#shared/imports/direct-payment.ts';
 import { teethIn } from '#shared/imports/teeth.ts';
 import { importCents, importDay, isTrueCell, numberValue, valueText } from '#shared/imports/values.ts';
-import { euros } from '#shared/money.ts';
+import { cents, euros } from '#shared/money.ts';
 import type { Database } from '../../core/database.ts';
 import type { ImportInvoice, LeftOut } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
@@ -38,7 +39,16 @@ export function gecamedInvoice(
   const accident = accidentNumber
     ? { incidentDate: importDay(row.accident_date) ?? '', incidentNumber: accidentNumber }
     : undefined;
-  const shares = classicShares(totalOf(lines) || importCents(row.total), payer && { is_cns: 1 });
+  // After a reduction, less is due than the acts cost.
+  const total = importCents(row.total) || totalOf(lines);
+  const cnsCents = payer ? 0 : Math.min(importCents(row.cns_amount), total);
+  const patientCents = total - cnsCents;
+  const acts = lines.map((line) => ({ ...line, cents: cents(line.tarif) }));
+  const direct =
+    cnsCents > 0
+      ? importedDirectPayment(shareActs(acts, patientCents), { day, cnsCents, patientCents })
+      : null;
+  const shares = direct?.shares ?? classicShares(total, payer && { is_cns: 1 });
   const paid = stamp(row.paid_on);
   return {
     kind: 'invoice',
@@ -48,15 +58,17 @@ export function gecamedInvoice(
     payer,
     invoice: {
       createdAt: `${day} 00:00:00`,
-      isPid: 0,
-      data: writeClassicData(lines, accident),
+      isPid: direct ? 1 : 0,
+      data: direct?.data ?? writeClassicData(lines, accident),
       ...shares,
       paidByPatientAt: shares.patientAmount ? paid : null,
       paidByCnsAt: shares.cnsAmount ? paid : null,
       paymentMethod: (!payer && valueText(row.payment_method)) || null,
-      mailAt: stamp(row.printed),
-      rappel1At: stamp(row.first_reminder),
-      rappel2At: stamp(row.second_reminder),
+      ...(!direct && {
+        mailAt: stamp(row.printed),
+        rappel1At: stamp(row.first_reminder),
+        rappel2At: stamp(row.second_reminder),
+      }),
       customInvoiceNumber: number,
       deletedAt: isTrueCell(row.deleted) ? `${day} 00:00:00` : null,
       details: JSON.stringify({ source: 'gecamed', gecamed_id: row.id }),
