@@ -327,3 +327,36 @@ test('in the practice’s agenda, the patient of a task is booked at a colleague
   await page.locator('aside button ::-p-text(Dr Roth)').click();
   await page.waitForSelector('[role=menuitem] ::-p-text(Dr Paul Klein)');
 });
+
+test('several tasks go to the AI, to nobody and away at once, and the notice says so', async () => {
+  application = await startApplication((data) => {
+    addPractice(data);
+    inDatabase(data, '90000001', (db) => {
+      for (const title of ['Un', 'Deux', 'Trois'])
+        db.run`INSERT INTO tasks (uuid, title, source, labels, change_no, created_at)
+          VALUES (${title}, ${title}, 'manual', '[]', 1, '2026-12-01T08:00:00.000Z')`;
+      db.run`UPDATE tasks_state SET change_no = 1`;
+    });
+  });
+  const page = await application.openPage('/tasks');
+  const notice = (text: string) => page.waitForSelector(`[role=alert]::-p-text(${text})`);
+  await page.focus('[data-task]');
+  for (const key of ['Space', 'ArrowDown', 'Space'] as const) await page.keyboard.press(key);
+  for (const [typed, told] of [
+    ['classer', '2 tâches confiées à Assistant IA'],
+    ['personne', '2 tâches confiées à personne'],
+  ] as const) {
+    await page.locator('[role=toolbar] button ::-p-text(Attribuer)').click();
+    await page.waitForSelector('[aria-label="Chercher une personne"]:focus');
+    await page.keyboard.type(`${typed}\n`);
+    await notice(told);
+  }
+  await page.locator('[role=toolbar] button ::-p-text(Terminer)').click();
+  await notice('2 tâches terminées');
+  // Neither the last card nor those that come back show their check boxes any more.
+  await page.waitForFunction(() => document.querySelectorAll('[data-task]').length === 1);
+  expect(await page.$('[data-selecting]')).toBeNull();
+  await page.locator('button ::-p-text(Annuler)').click();
+  await page.waitForFunction(() => document.querySelectorAll('[data-task]').length === 3);
+  expect(await page.$('[data-selecting]')).toBeNull();
+});

@@ -16,10 +16,11 @@ import { attachFiles } from '../data/attach-files.ts';
 import { type Board, keyOf, useBoard } from '../data/board.ts';
 import type { ChangeOutcome } from '../data/change-tasks.ts';
 import { useNow } from '../data/now.ts';
-import { nameOf, personName } from '../names.ts';
+import { nameOf } from '../names.ts';
 import { NewTaskDialog } from '../new-task/new-task-dialog.tsx';
 import { ScanToTaskButton } from '../new-task/scan-to-task.tsx';
 import { TaskPanel } from '../panel/task-panel.tsx';
+import { avatarOfAssignee } from '../pickers/assignee.ts';
 import { BoardColumns } from './board-columns.tsx';
 import { BoardToolbar } from './board-toolbar.tsx';
 import { BulkBar } from './bulk-bar.tsx';
@@ -27,6 +28,7 @@ import { filterTasks, isFiltered, noFilters } from './filters.ts';
 import { MissingDoctors } from './missing-doctors.tsx';
 import type { CardHandlers } from './task-card.tsx';
 import { useTaskNotices } from './task-notices.ts';
+import { avatarLabel } from './task-pieces.tsx';
 import { DoneList, MineList, PlannedList } from './views.tsx';
 
 export const TaskBoardPage = () => <BoardPage isPractice={false} />;
@@ -96,6 +98,14 @@ function LoadedBoard({ board }: { board: Board }) {
     setParam('view', found?.uuid ?? (later.length ? 'planned' : settings.boards[0]!.uuid));
   }, [isLinked]);
   const chosen = selected.size ? tasks.filter((task) => selected.has(keyOf(task))) : [];
+  // A chosen task that the search hides counts, and one that has left the view doesn't.
+  const isSelecting =
+    selected.size > 0 &&
+    open.some(
+      (task) =>
+        selected.has(keyOf(task)) &&
+        (list === 'mine' ? board.isMine(task) : task.boardUuid === current?.uuid),
+    );
 
   const openTask = useCallbackRef((task: Pick<TaskRecord, 'doctorCode' | 'uuid'>) =>
     setParam('task', keyOf(task)),
@@ -108,7 +118,7 @@ function LoadedBoard({ board }: { board: Board }) {
   const isOwnKey = useKeyIsOwn();
   useHotkeys([
     ['mod+A', () => isOwnKey() && setSelected(new Set(tasks.map(keyOf)))],
-    ['Escape', () => isOwnKey() && (selected.size ? setSelected(new Set()) : leaveTask())],
+    ['Escape', () => isOwnKey() && (isSelecting ? setSelected(new Set()) : leaveTask())],
     ['N', () => isOwnKey() && setIsNew(true)],
   ]);
 
@@ -137,7 +147,7 @@ function LoadedBoard({ board }: { board: Board }) {
     doctorName: doctorNameOf(task),
     isSelected: selected.has(keyOf(task)),
     isOpen: keyOf(task) === openKey,
-    isSelecting: selected.size > 0,
+    isSelecting,
   });
 
   async function change(changed: readonly TaskRecord[], what: TaskChangeInput) {
@@ -146,6 +156,8 @@ function LoadedBoard({ board }: { board: Board }) {
     if (!done.length) return;
     if (what.kind === 'done') {
       if (changed.some((task) => keyOf(task) === openKey)) setParam('task', null);
+      const finished = new Set(done.map(keyOf));
+      setSelected((before) => new Set([...before].filter((key) => !finished.has(key))));
       notifyWithAction(
         t('tasks.board.toastBulkDone', {
           count: done.length,
@@ -157,27 +169,20 @@ function LoadedBoard({ board }: { board: Board }) {
           run: async () => tellFailed((await board.change(done, { kind: 'reopen' })).failed),
         },
       );
-    } else if (what.kind === 'assignee' && what.assignee && 'person' in what.assignee) {
-      const { person } = what.assignee;
-      const who = personName(board.people.find(({ uuid }) => uuid === person)?.name, t);
+    } else if (what.kind === 'assignee') {
+      const avatar = avatarOfAssignee(what.assignee, board.people);
+      const who = avatarLabel(avatar, t);
       notifySuccess(
         t('tasks.board.toastBulkAssigned', {
           count: done.length,
-          who,
+          // Within a sentence, "Personne" would be somebody's name.
+          who: avatar.kind === 'none' ? who.toLowerCase() : who,
           defaultValue_one: 'Tâche confiée à {{who}}',
           defaultValue_other: '{{count}} tâches confiées à {{who}}',
         }),
       );
     } else if (what.kind === 'labels') {
       tellLabelled(done, what);
-    } else if (what.kind !== 'column') {
-      notifySuccess(
-        t('tasks.board.toastChanged', {
-          count: done.length,
-          defaultValue_one: 'Tâche modifiée',
-          defaultValue_other: '{{count}} tâches modifiées',
-        }),
-      );
     }
   }
 
