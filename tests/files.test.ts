@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { PDFDocument } from '@cantoo/pdf-lib';
-import type { Page } from 'puppeteer-core';
+import type { Frame, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database, insert } from '#backend/core/database.ts';
 import { type Part, word97Document } from '#backend/documents/word/testing.ts';
@@ -58,6 +58,15 @@ async function drop(name: string, bytes: Uint8Array | string): Promise<void> {
   await shows('Déposez les fichiers');
   await drag('drop');
 }
+
+/** What a plain field gets if somebody copies the whole letter. */
+const copyAll = (letter: Frame) =>
+  letter.evaluate(() => {
+    getSelection()!.selectAllChildren(document.body);
+    const copied = new ClipboardEvent('copy', { clipboardData: new DataTransfer() });
+    document.dispatchEvent(copied);
+    return copied.clipboardData!.getData('text/plain');
+  });
 
 const flatWord = `<pkg:package xmlns:pkg="http://schemas.microsoft.com/office/2006/xmlPackage">
 <pkg:part pkg:name="/_rels/.rels"><pkg:xmlData>
@@ -213,6 +222,7 @@ test('each file is shown or explained, and none of them runs', async () => {
     'Pénicilline',
     'À jeun',
   ]);
+  expect(await copyAll(frame!)).toContain('\nMorphine | 1‑2\n5 jours\n');
   // A text box and the text that flows around it in Word don't cover each other.
   const [box, beside] = await frame!.$$eval('p:has(svg) span:not(:has(*))', (words) =>
     words.map((word) => word.getBoundingClientRect().toJSON()),
@@ -254,11 +264,7 @@ test('each file is shown or explained, and none of them runs', async () => {
     }),
   );
   expect(new Set(typed).size).toBe(1);
-  const copied = await old!.$eval('section', (sheet) => {
-    getSelection()!.selectAllChildren(sheet);
-    return String(getSelection());
-  });
-  expect(copied).toContain('\nLatex\t\tX\n');
+  expect(await copyAll(old!)).toContain('\nLatex |  | X\n');
   // Neither a long list nor a line makes the page wider than paper.
   expect(await old!.$eval('section', (sheet) => sheet.style.getPropertyValue('--on-paper'))).toBe('1');
   expect(await page.$$(`${PREVIEW} [role=alert]`)).toEqual([]);

@@ -155,11 +155,7 @@ function drawRow({ cells, edges, merged }: Row, columns: number[]): HTMLElement 
     const span = spanOf(index);
     return span ? drawCell(cell, span, merged.includes(index) ? 'merged' : '') : [];
   });
-  const row = element('tr', [...gap, ...drawn]);
-  // The browser copies no tab at the start of a line, so that the other cells would move to the left.
-  for (const [index, { textContent, lastChild }] of [...row.cells].entries())
-    if ((!index && !textContent) || lastChild?.nodeName === 'TABLE') row.cells[index]!.append(' ');
-  return row;
+  return element('tr', [...gap, ...drawn]);
 }
 
 function drawCell(content: Drawn, span: number, className: string) {

@@ -13,6 +13,7 @@ import { PreviewButton, ViewerActions } from './preview-frame.tsx';
 import type { ViewerProps } from './viewer.ts';
 import { drawWord97 } from './word-97.ts';
 import { AUTOMATIC_COLOR, contrastText } from './word-colors.ts';
+import { copyColumns } from './word-copy.ts';
 import { toDrawableDocx } from './word-parts.ts';
 import { uncoverText } from './word-text-boxes.ts';
 
@@ -47,6 +48,7 @@ export function WordDocumentView({ blob, name, onUnreadable }: ViewerProps) {
     const pages = frame.getElementById('document')!;
     try {
       const isWhole = await draw(blob, pages, frame.getElementById('styles')!);
+      frame.addEventListener('copy', copyColumns);
       for (const link of pages.querySelectorAll('a')) link.removeAttribute('href');
       const widths = [...pages.querySelectorAll('section')].map((page) => page.offsetWidth);
       setDrawn({ pages, widest: Math.max(0, ...widths), isWhole });
