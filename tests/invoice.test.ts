@@ -180,7 +180,7 @@ test.each([
   },
 );
 
-test('the arrow keys and Enter find the way to pay that was meant, also if they are pressed before it is there', async () => {
+test('the arrow keys, Tab and Enter find the way to pay that was meant, also if they are pressed before it is there', async () => {
   const before = invoices().length;
   await openEntry();
   await page.keyboard.type('thi');
@@ -195,9 +195,13 @@ test('the arrow keys and Enter find the way to pay that was meant, also if they 
     await letAnswersCome();
   };
   // ↑ leads back to the acts, and an Enter too many pays nothing.
-  for (const keys of [['ArrowRight', 'ArrowUp', 'Enter'], ['Enter']] as const) {
+  for (const [focused, ...keys] of [
+    ['Espèces', 'ArrowRight', 'ArrowUp', 'Enter'],
+    ['Espèces', 'Enter'],
+    ['Un autre paie', 'ArrowDown'],
+  ] as const) {
     await payBy(...keys);
-    await page.waitForSelector('button:focus ::-p-text(Espèces)');
+    await page.waitForSelector(`button:focus ::-p-text(${focused})`);
     await page.locator('a ::-p-text(Modifier les actes)').click();
   }
   // Nor does a page that comes by itself after its user has read that it has failed.
@@ -212,7 +216,7 @@ test('the arrow keys and Enter find the way to pay that was meant, also if they 
   await page.waitForSelector('button:focus ::-p-text(Espèces)');
   await page.locator('a ::-p-text(Modifier les actes)').click();
   expect(invoices()).toHaveLength(before);
-  await payBy('ArrowRight', 'ArrowRight', 'Enter');
+  await payBy('Tab', 'ArrowRight', 'Enter');
   await see('Terminer sans imprimer');
   expect(invoices().slice(before)).toEqual([{ total: 5235, method: null, sent: 0 }]);
 });

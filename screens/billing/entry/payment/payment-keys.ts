@@ -38,23 +38,38 @@ export function pressPaymentKeys(buttons: Element | null): void {
   for (const key of keys) {
     const button = document.activeElement as HTMLElement;
     if (key === 'Enter') button.click();
+    else if (key === 'Tab') focusNext(buttons.parentElement!, button);
     else button.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
   }
 }
 
-/** What is asked on the way, such as whether to save the visit, still gets its answer. */
-const isAnswer = ({ target }: Event): boolean =>
-  (target as Element).matches(
+/** Only a key that was really pressed moves the focus by Tab. */
+function focusNext(payment: Element, button: HTMLElement): void {
+  const all = [...payment.querySelectorAll<HTMLElement>('button:enabled')];
+  all[all.indexOf(button) + 1]?.focus();
+}
+
+/**
+ * What is asked on the way, such as whether to save the visit, still gets its answer. Whoever pressed Tab before may have
+ * meant that, so he chooses the way to pay anew.
+ */
+function isAnswer({ target }: Event): boolean {
+  const isIt = (target as Element).matches(
     '[aria-modal=true]:not(:has([data-fills-page])) :is(button:enabled, button:enabled *)',
   );
+  if (isIt && kept.includes('Tab')) kept = [];
+  return isIt;
+}
 
 function onKeyDown(event: KeyboardEvent): void {
   const { key } = event;
   if (isAnswer(event)) return;
-  // Without an arrow before it, Enter was pressed once too often, and ← leads through the acts.
+  // Without a key that leads to another way to pay, Enter was pressed once too often, and ← leads through the acts.
   if (key === 'Enter' && !kept.length) return;
   const isPlain = !(event.ctrlKey || event.altKey || event.metaKey || event.shiftKey);
-  const isForPayment = key === 'ArrowRight' || (kept.length > 0 && ['ArrowLeft', 'Enter'].includes(key));
+  const isForPayment =
+    ['ArrowRight', 'ArrowDown', 'Tab'].includes(key) ||
+    (kept.length > 0 && ['ArrowLeft', 'Enter'].includes(key));
   if (isPlain && isForPayment) {
     event.preventDefault();
     event.stopPropagation();
