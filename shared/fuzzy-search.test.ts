@@ -44,6 +44,10 @@ test.each([
   ['1 comprimé', null],
   ['un comprimé', null],
   ['le soir', null],
+  // Four letters are near too many names, unless a strength stands behind them.
+  ['dafl', null],
+  ['dafla', 'Dafalgan 500 mg'],
+  ['dafl 500', 'Dafalgan 500 mg'],
   ['10 séances', '10 séances de kinésithérapie'],
   ['semelles', 'Une paire de semelles'],
   ['uni', 'Uni Diamicron 60 mg, comprimés'],

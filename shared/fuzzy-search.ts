@@ -19,6 +19,8 @@ interface Options<Item> {
    * products that match equally, the first one of the list wins.
    */
   kind?: 'product' | 'analysis';
+  /** A lone word of four letters may have a typing error, too. In a long list, "kiné" would then be Zineryt. */
+  forgivesShort?: boolean;
   /** Puts an item after the others that are meant as surely. */
   isSecondary?(item: Item): boolean;
 }
@@ -31,7 +33,7 @@ interface Options<Item> {
 export function fuzzySearch<Item>(
   items: readonly Item[],
   textOf: (item: Item) => string,
-  { kind, isSecondary = () => false }: Options<Item> = {},
+  { kind, forgivesShort = false, isSecondary = () => false }: Options<Item> = {},
 ): FuzzySearch<Item> {
   // Far fewer words than items differ, so the costly comparison runs once for each distinct word.
   const ids = new Map<string, number>();
@@ -68,8 +70,9 @@ export function fuzzySearch<Item>(
       // The "co" of "co-bisoprolol" isn't the beginning of "comprimés".
       const isPrefix = kind === 'product' && word.length < 3 && typed[index + 1]?.startsWith('-');
       if (best >= (isPrefix ? 1 : BEGINS)) return true;
-      // The "soir" of "le soir" isn't "sirop".
-      if (kind !== 'product' || (index > 0 && word.length < 5)) return false;
+      // The "soir" of "le soir" isn't "sirop". A strength tells that "bsio 5" is bisoprolol.
+      const mayBeShort = index === 0 && (typed.length > 1 || forgivesShort);
+      if (kind !== 'product' || (word.length < 5 && !mayBeShort)) return false;
       return candidates.some((id) => ofWord[id] === ONE_ERROR) && errors++ === 0;
     });
     return isMeant ? errors : null;

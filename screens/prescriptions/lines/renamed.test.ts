@@ -31,6 +31,7 @@ test.each<[string | MedicationBlock, string | MedicationBlock, stays: boolean]>(
   ['Gel Voltaren', 'Gel Ibuprofène', false],
   ['Tisnae maison', 'Tisane maison', true],
   ['bisopro', product('Bisoprolol 5 mg'), true],
+  ['bsio', product('Bisoprolol 5 mg'), true],
   ['amoxicilline', product('Co-amoxicilline 875 mg/125 mg'), false],
   [product('Fer 80 mg'), 'Fervex', false],
   [product('Acide folique 5 mg'), product('Acide alendronique 70 mg'), false],

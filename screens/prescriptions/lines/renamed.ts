@@ -39,7 +39,8 @@ export function isSameMedicine(former: MedicationBlock, name: MedicationBlock): 
   const words = isTyped(name) ? wordsIn(name) : medicineIn(name);
   if (!isTyped(former)) return medicine.every((word) => words.includes(word));
   // It may have been begun only, or have a typing error.
-  return fuzzySearch([words.join(' ')], String, { kind: 'product' })(medicine.join(' '), 0).isSure;
+  const search = fuzzySearch([words.join(' ')], String, { kind: 'product', forgivesShort: true });
+  return search(medicine.join(' '), 0).isSure;
 }
 
 const isSameProduct = (former: MedicationBlock, name: MedicationBlock): boolean =>
