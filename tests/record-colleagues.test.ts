@@ -114,8 +114,12 @@ test('whoever was removed from the practice is no error at a workstation, and an
     return failed.map(({ doctor }) => doctor);
   };
   await askAs(removed, null)('delete-doctor');
-  expect(await missing(own)).toEqual([]);
-  expect([removed, colleague].map(isDoctorArchived)).toEqual([true, false]);
+  // His server may still answer the first search.
+  await vi.waitUntil(async () => {
+    expect(await missing(own)).toEqual([]);
+    return isDoctorArchived(removed);
+  });
+  expect(isDoctorArchived(colleague)).toBe(false);
 
   // The practice changes its server doctor by doctor.
   await former.server.kill();

@@ -1,9 +1,9 @@
-import { execFileSync, spawn } from 'node:child_process';
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { findBrowser } from '#desktop/browser.ts';
 import { missingTools, startScreen } from '#desktop/testing.ts';
 import { addDoctor } from './application.ts';
@@ -20,35 +20,52 @@ afterAll(() => {
   rmSync(data, { recursive: true, force: true });
 });
 
-function start(env = {}) {
+function start(env = {}): ChildProcess {
   const program = join(import.meta.dirname, '..', 'dist', 'backend', 'main.mjs');
   const started = spawn(process.execPath, [program, '--data', data], {
     env: { ...process.env, IS_TEST: '1', ...env },
     stdio: 'ignore',
   });
-  return { started, ended: once(started, 'exit') };
+  const ended = once(started, 'exit');
+  // One that is left running would take the next test's start for a second one. Its browser ends with the screen.
+  onTestFinished(async () => {
+    started.kill('SIGKILL');
+    await ended;
+  });
+  return started;
 }
-const xdotool = (...words: string[]) => execFileSync('xdotool', words, { encoding: 'utf8', stdio: 'pipe' });
-const activeWindow = () => xdotool('getactivewindow', 'getwindowname').trim();
-const windowShows = () => vi.waitFor(() => expect(activeWindow()).toBe('Vuzo'), 60_000);
+const xdotool = (...words: string[]) =>
+  execFileSync('xdotool', words, { encoding: 'utf8', stdio: 'pipe', timeout: 10_000 });
+function activeWindow(): string | null {
+  try {
+    return xdotool('getactivewindow', 'getwindowname').trim();
+  } catch {
+    return null;
+  }
+}
+
+/** Both give up after a minute, and name the step. */
+const windowShows = (step: string) => expect.poll(activeWindow, { message: step }).toBe('Vuzo');
+const ends = (started: ChildProcess, step: string) =>
+  expect.poll(() => [started.exitCode, started.signalCode], { message: step }).toEqual([0, null]);
 
 test.skipIf(missingTools.length)(
   'a second start shows the window of the first; its close, or a signal, ends the program',
   async () => {
     const first = start();
-    await windowShows();
+    await windowShows('the first start shows its window');
     xdotool('getactivewindow', 'windowminimize');
-    await vi.waitFor(() => expect(activeWindow).toThrow(), 60_000);
-    expect(await start().ended).toEqual([0, null]);
-    await windowShows();
-    expect(first.started.exitCode).toBe(null);
+    await expect.poll(activeWindow, { message: 'the window is minimised' }).toBe(null);
+    await ends(start(), 'the second start ends by itself');
+    await windowShows('the second start brings the window back');
+    expect(first.exitCode).toBe(null);
     xdotool('key', 'alt+F4');
-    expect(await first.ended).toEqual([0, null]);
+    await ends(first, 'closing the window ends the program');
 
     const next = start();
-    await windowShows();
-    next.started.kill('SIGTERM');
-    expect(await next.ended).toEqual([0, null]);
+    await windowShows('the next start shows its window');
+    next.kill('SIGTERM');
+    await ends(next, 'a signal ends the program');
   },
 );
 
@@ -60,10 +77,7 @@ test.skipIf(missingTools.length)(
     // As with a policy, it shows its page and never answers.
     const real = `exec ${findBrowser()} "\${@/--remote-debugging-pipe/--no-first-run}"`;
     writeFileSync(browser, `#!/bin/bash\n${real}\n`, { mode: 0o755 });
-    const { started, ended } = start({ VUZO_BROWSER: browser });
+    start({ VUZO_BROWSER: browser });
     await vi.waitFor(() => expect(xdotool('search', '--name', '^Vuzo démarre$')).not.toBe(''), 60_000);
-    // Its browser ends with the screen.
-    started.kill('SIGKILL');
-    await ended;
   },
 );
