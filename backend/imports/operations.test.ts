@@ -7,6 +7,7 @@ import { userDataFile } from '../core/data/installation.ts';
 import { onChange } from '../core/events.ts';
 import { cancelWork, type WorkState, workState } from '../core/processes/work.ts';
 import { type ImportRequest, wholeExport } from './review/request.ts';
+import { writeGecamedSample } from './sample/gecamed.ts';
 import { writeMediproSample } from './sample/medipro.ts';
 import { closeStagedExport, stagedExport } from './staging/staging.ts';
 
@@ -103,6 +104,28 @@ test('an export’s tables are read with a filter for each column, and nothing w
   await expect(ask('read-import-table', { ...page, filters: { 'x"': '' } })).rejects.toMatchObject({
     code: 'invalid_input',
   });
+});
+
+test('only what an export has is offered: the XML form of one program lacks invoices, and that of another has them', async () => {
+  const { doctor, ask, folder } = testPractice();
+  const practice = {
+    doctors: [{ firstName: 'Anna', lastName: 'Weber', providerCode: doctor }],
+    people: [{ card: { surname: 'Ries', name: 'Pol', birthDate: '1949-08-30' }, doctor: 0 }],
+  };
+  const offeredBy = async (name: string) => {
+    await ask('load-import', { path: join(folder, name) });
+    const { hasInvoices, ownChoices } = (await ask('get-import'))!;
+    return [hasInvoices && 'invoices', ...Object.keys(ownChoices)];
+  };
+  writeGecamedSample(join(folder, 'dump'), 'dump', practice);
+  writeGecamedSample(join(folder, 'xml'), 'xml', practice);
+  writeMediproSample(join(folder, 'medipro'), 'xml', practice);
+  const lacking = ['invoices', 'labResults', 'toothNumbers', 'templates'];
+  expect(await offeredBy('dump')).toEqual(expect.arrayContaining([...lacking, 'visits']));
+  const ofXml = await offeredBy('xml');
+  expect(ofXml).toContain('visits');
+  expect(ofXml.filter((name) => lacking.includes(String(name)))).toEqual([]);
+  expect(await offeredBy('medipro')).toContain('invoices');
 });
 
 /** Resolves at the very moment when a work has got so far: it may be over soon after. */

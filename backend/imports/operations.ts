@@ -3,7 +3,7 @@ import { isDentist } from '#shared/doctors/specialities.ts';
 import { count, doctorCode, filled, flag, oneOf, rowId, shortText, text } from '../core/calls/fields.ts';
 import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { heldDoctors } from '../core/data/installation.ts';
-import type { Database } from '../core/database.ts';
+import { type Database, sql } from '../core/database.ts';
 import { announce } from '../core/events.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { desktop } from '../core/processes/desktop.ts';
@@ -28,7 +28,7 @@ import {
   requireRightsSomewhere,
 } from './rights.ts';
 import { requireNoRun } from './run/report.ts';
-import type { ImportSource, SourceOwner } from './source.ts';
+import type { SourceOwner } from './source.ts';
 import { codePageOf } from './staging/code-page.ts';
 import {
   discardStagedExport,
@@ -63,6 +63,15 @@ const billByTooth = (doctor: DoctorCode | null, owners: readonly SourceOwner[]):
     isDentist({ specialty_v2: null, specialty_v2_text: String(card.specialty_text ?? '') }),
   );
 };
+
+/** The program's own choices, without those about records that this export doesn't have. */
+function offeredChoices({ db, source }: ReturnType<typeof stagedExport>) {
+  const hasRows = (table: string) => !!db.value`SELECT 1 FROM ${sql.named(`own_${table}`)} LIMIT 1`;
+  const offered = Object.entries(source.ownChoices).filter(
+    ([name]) => source.choiceTables?.[name]?.some(hasRows) ?? true,
+  );
+  return Object.fromEntries(offered);
+}
 
 /** Changes what was decided about people of the export, and keeps it for later reviews. */
 async function decide(call: Call, change: (db: Database) => void, seen?: string): Promise<void> {
@@ -142,10 +151,8 @@ export const importOperations = {
       const reviewed = readPlanRequest(db);
       const plan = reviewed && !doctorsOf(reviewed.request).some(isHidden) ? reviewed : null;
       const survey = plan && readSurvey(db);
-      const ownChoices: ImportSource['ownChoices'] = {
-        ...source.ownChoices,
-        ...('toothNumbers' in source.ownChoices && { toothNumbers: billByTooth(call.doctorIfAny, owners) }),
-      };
+      const ownChoices = offeredChoices(staged);
+      if ('toothNumbers' in ownChoices) ownChoices.toothNumbers = billByTooth(call.doctorIfAny, owners);
       return {
         source: source.key,
         path: found.chosen ?? found.path!,
@@ -153,7 +160,7 @@ export const importOperations = {
         tables: listStagedTables(db),
         problems,
         codePage: codePageOf(staged),
-        hasInvoices: !!source.invoices && !problems.some(({ kind }) => kind === 'missing-heading'),
+        hasInvoices: !!source.invoices && !!db.value`SELECT 1 FROM own_activity WHERE kind = 'invoice'`,
         ownChoices,
         owners: owners.map(({ card: _, ...owner }) => owner),
         doctors: practiceDoctorsOf(owners),

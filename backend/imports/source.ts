@@ -26,6 +26,8 @@ export interface ImportSource {
   names?: { table: string; columns: readonly string[] };
   /** What only this program's import offers: a switch with its default, or answers of which the first is the default. */
   ownChoices: Readonly<Record<string, boolean | readonly string[]>>;
+  /** Tables of the layout, by the own choice that is only offered if one of them has rows. */
+  choiceTables?: Readonly<Record<string, readonly string[]>>;
   /** The doctors whose records the export holds. */
   owners(staged: Staged): SourceOwner[];
   /**

@@ -12,8 +12,7 @@ export function RunButton({ review }: { review: Review }) {
   const [, setQuery] = useSearchParams();
   const run = useAction('run-import', { onSuccess: (id) => setQuery({ run: id }) });
   const { open } = review.people;
-  const { mode, withInvoices } = review.request;
-  const isReplacing = mode === 'replace';
+  const isReplacing = review.request.mode === 'replace';
   async function start() {
     const question = {
       title: t('imports.startTitle', 'Importer maintenant ?'),
@@ -21,7 +20,7 @@ export function RunButton({ review }: { review: Review }) {
         <>
           {isReplacing && (
             <Text fw={600}>
-              {withInvoices
+              {review.survey.counts.invoices
                 ? t(
                     'imports.startReplacing',
                     'Tous les dossiers et toutes les factures de ce médecin dans Vuzo sont remplacés.',

@@ -17,6 +17,7 @@ import {
 import type { ImportChoices, ImportSource, SourceOwner, SourcePerson } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { gecamedInvoice } from './invoices.ts';
+import type { GecamedTable } from './layout.ts';
 import { gecamedRecords } from './records.ts';
 import { gecamedFiles, gecamedProblems, prepareGecamed, rowsOf } from './store.ts';
 import { writeGecamedTemplates } from './templates.ts';
@@ -44,6 +45,12 @@ export const gecamed: ImportSource = {
     toothNumbers: false,
     templates: true,
   },
+  // The XML export has none of them.
+  choiceTables: {
+    labResults: ['laboratory_result'],
+    toothNumbers: ['invoice'],
+    templates: ['prescription_template', 'billing_template'],
+  } satisfies Record<string, GecamedTable[]>,
   owners: ({ db }) => listOwners(db),
   namedFiles: gecamedFiles,
   problems: gecamedProblems,
