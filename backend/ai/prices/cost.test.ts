@@ -23,7 +23,10 @@ test('prices a request by its model, its cached part and its length', async () =
     ['google', 'gemini-9-flash', used(0, 0), 0, 'gemini-3.8-flash', false],
     ['openai', 'gpt-7-mini', used(0, 0), 0, 'gpt-4o-mini', false],
     ['openai', 'gpt-4o-2024-08-06', used(0, 0), 0, 'gpt-4o', false],
-    ['openai', 'unheard-of', used(0, 0), 0, 'gpt-5.5-pro', false],
+    // What "latest" stands for may be newer than the table.
+    ['openai', 'gpt-6.2', used(1_000_000, 0), 4, 'gpt-6.2-sol', false],
+    ['anthropic', 'claude-fable-6', used(0, 0), 0, 'claude-fable-5-1', false],
+    ['mistral', 'unheard-of', used(0, 0), 0, 'mistral-large-4-0', false],
   ] as const;
   for (const [provider, model, usage, usd, as, exact] of cases)
     expect(priceOfUsage(provider, model, usage, on('2026-12-01')), model).toEqual({

@@ -3,7 +3,7 @@ import { type AiProvider, aiProviders } from '#shared/ai/providers.ts';
 import type { AiUsage } from '#shared/ai/usage-log.ts';
 import { userDataFile } from '../../core/data/installation.ts';
 import { readJsonIfWhole } from '../../core/files/files.ts';
-import { MODEL_ALIASES, MODEL_PRICES, type ModelPrice } from './model-prices.ts';
+import { GENERAL_MODELS, MODEL_ALIASES, MODEL_PRICES, type ModelPrice } from './model-prices.ts';
 
 interface PricedUsage {
   usd: number;
@@ -78,11 +78,13 @@ function estimateModelPrice(
   if (own) return { price: own, exact: true };
   const similar = [
     ...(date.test(name) ? [name.replace(date, '')] : []),
-    MODEL_ALIASES[provider][name] ?? '',
-    ...successorModels(provider, name),
+    ...[name, ...successorModels(provider, name)].flatMap((model) => [
+      model,
+      MODEL_ALIASES[provider][model] ?? '',
+    ]),
+    GENERAL_MODELS[provider],
   ];
-  const dearest = () => prices.reduce((a, b) => (b.output > a.output ? b : a));
-  return { price: similar.map(rowOf).find(Boolean) ?? dearest(), exact: false };
+  return { price: similar.map(rowOf).find(Boolean)!, exact: false };
 }
 
 /** The newer models under whose prices one without a row is put. */

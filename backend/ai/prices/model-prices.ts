@@ -103,10 +103,22 @@ export const MODEL_PRICES: readonly ModelPrice[] = [
   { provider: 'mistral', model: 'mistral-small-2603', input: 0.15, output: 0.6 },
 ];
 
-/** Names that the providers let point at their newest model. */
+/** As these is priced what resembles no other row, such as a newest model that the table doesn't know yet. */
+export const GENERAL_MODELS: Readonly<Record<AiProvider, string>> = {
+  openai: 'gpt-6.2-sol',
+  anthropic: 'claude-sonnet-5-5',
+  google: 'gemini-3.1-pro-preview',
+  mistral: 'mistral-large-4-0',
+};
+
+/** Names that the providers let point at their newest model, and others that have no row of their own. */
 export const MODEL_ALIASES: Readonly<Record<AiProvider, Readonly<Record<string, string>>>> = {
   openai: {},
-  anthropic: {},
+  anthropic: {
+    // Their own prices are missing.
+    'claude-fable-5-2': 'claude-fable-5-1',
+    'claude-mythos-5-2': 'claude-mythos-5-1',
+  },
   google: {
     'gemini-pro-latest': 'gemini-3.1-pro-preview',
     'gemini-3-pro-preview': 'gemini-3.1-pro-preview',
