@@ -74,6 +74,28 @@ test.each([
   expect(databaseOf(doctor).value`SELECT group_concat(code ORDER BY id) FROM cns_codes`).toBe(codes);
 });
 
+test('a new dietitian gets the record of her profession, unless she has arranged one or written in it', () => {
+  const dietitian = { ...anna, specialty_text: 'Diététique' };
+  createDoctor(doctor, { ...anna, specialty: 21 });
+  const db = databaseOf(doctor);
+  const layout = () => readSetting(db, 'patientLayoutConfig')!;
+  const addedAgain = (card: typeof anna) => {
+    deleteDoctor({ doctor, db });
+    createDoctor(doctor, card);
+    return layout();
+  };
+  const usual = layout();
+  expect(usual).not.toContain('cnsOrdonnances');
+  db.run`INSERT INTO fixed_data (patient_id, fixed_data_type_id, text) VALUES (1, 1, 'Asthme')`;
+  expect(addedAgain(dietitian)).toBe(usual);
+  db.run`DELETE FROM fixed_data`;
+  expect(addedAgain(dietitian)).toContain('cnsOrdonnances');
+  expect(readSetting(db, 'dietitian-layout-applied')).toBe('true');
+  db.run`UPDATE settings SET value = replace(value, '38', '40') WHERE key = 'patientLayoutConfig'`;
+  const own = layout();
+  expect(addedAgain(dietitian)).toBe(own);
+});
+
 test('a removed doctor leaves the list without his keys, and finds his data when he is added again', () => {
   createDoctor(doctor, { ...anna, healthId: '1234567' }, { keys: { privateKey: 'key', cert: 'cert' } });
   const db = databaseOf(doctor);

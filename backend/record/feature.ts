@@ -16,6 +16,7 @@ import './fixed-data/tell-colleagues.ts';
 import { aggregateOperations } from './history/aggregate-operations.ts';
 import { memoOperations } from './memos.ts';
 import { recordTables } from './patient-tables.ts';
+import { applyDietitianLayout } from './settings.ts';
 import { recordSettingsOperations } from './settings-operations.ts';
 
 export const record = defineFeature({
@@ -36,6 +37,7 @@ export const record = defineFeature({
   ],
   demo: { step: 'records', weight: 1, seed: seedDemo },
   hooks: [
+    onHook('doctor-created', (db, { doctor }) => applyDietitianLayout({ db, doctor })),
     onHook('patients-merging', (db, { doctor, survivorId, goneId }) => {
       joinTexts({ db, doctor }, survivorId, goneId);
       joinDrafts(db, survivorId, goneId);

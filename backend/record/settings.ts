@@ -1,4 +1,6 @@
+import { isDeepStrictEqual } from 'node:util';
 import { carryOver, type Fields, mergeLists } from '#shared/changes.ts';
+import { isDietitianDoctor } from '#shared/doctors/specialities.ts';
 import { asObject, isObject } from '#shared/json.ts';
 import { normalizePatientHeaderDisplay, type PatientHeaderDisplay } from '#shared/records/header-display.ts';
 import { defaultHistoryActions, normalizeHistoryActions } from '#shared/records/layout/history-actions.ts';
@@ -8,11 +10,13 @@ import {
   positiveLayoutNumber,
   positivePixelNumber,
 } from '#shared/records/layout/stored-values.ts';
-import { classicTemplate } from '#shared/records/layout/templates.ts';
+import { classicTemplate, dietitianTemplate } from '#shared/records/layout/templates.ts';
 import { mergeEdit } from '../core/calls/edit.ts';
 import type { Database, DoctorData } from '../core/database.ts';
 import { refuse } from '../core/refusal.ts';
 import { readJsonSetting, readSetting, writeSetting } from '../db/settings.ts';
+import { firstRecordSettings } from '../db/steps/first-record-settings.ts';
+import { getDoctorRow } from '../doctors/doctors.ts';
 
 /** The keys of the record page's settings. All values are JSON. */
 const keys = {
@@ -68,6 +72,19 @@ function activityOrNull({ db }: DoctorData): boolean | null {
 
 export function writeRecordSetting({ db, doctor }: DoctorData, name: Name, value: unknown): void {
   writeSetting(db, doctor, keys[name], JSON.stringify(value));
+}
+
+/** A new dietitian starts with the record of her profession. What she has arranged in an earlier database stays. */
+export function applyDietitianLayout(data: DoctorData): void {
+  const { db } = data;
+  const isArranged = (['layout', 'historyActions'] as const).some(
+    (name) => !isDeepStrictEqual(readJsonSetting(db, keys[name]), firstRecordSettings[name]),
+  );
+  if (!isDietitianDoctor(getDoctorRow(db)!) || isArranged || hasDoctorActivity(db)) return;
+  writeRecordSetting(data, 'layout', dietitianTemplate.layout);
+  writeRecordSetting(data, 'historyActions', dietitianTemplate.historyActions);
+  setPatientHeaderDisplay(data, dietitianTemplate.headerConfig);
+  writeRecordSetting(data, 'isDietitianLayoutApplied', true);
 }
 
 interface SettingEdit {

@@ -1,5 +1,6 @@
 import type { Database } from '../../core/database.ts';
 import { offerAgreements2025, offerDataProcessingAgreement } from './agreements-2025.ts';
+import { firstRecordSettings } from './first-record-settings.ts';
 import { addColumns, inOrder, recordTable, type Step, script } from './makers.ts';
 import { askToMoveStoredDocuments } from './stored-documents.ts';
 
@@ -456,44 +457,7 @@ export const steps46To91: Record<number, Step> = {
 
 /** Stores the first editable layout of the patient record, replacing earlier experiments. */
 function resetRecordLayout(db: Database): void {
-  const block = (component: string, height: number, more: object = {}) => ({
-    component,
-    height,
-    unit: '%',
-    ...more,
-  });
-  const column = (items: object[]) => ({ width: 25, unit: '%', items });
-  const layout = {
-    columns: [
-      column([
-        block('historyList', 60, {
-          categories: 'Tout',
-          showCategorySelect: true,
-          defaultCategory: 'Tout',
-        }),
-        block('historyComposer', 40),
-      ]),
-      column([
-        block('consultationNotes', 20),
-        ...[1, 2, 3, 5].map((type) => block('consultationData', 20, { type })),
-      ]),
-      column([1, 2, 3, 4].map((type) => block('fixedData', 25, { type }))),
-    ],
-  };
-  const actions = {
-    showInMenu: [
-      'clearInputs',
-      'toggleTemplates',
-      'addPrescriptionTemplate',
-      'saveAsChronicTreatment',
-      'certificateTravail',
-      'certificateFamiliales',
-      'certificatePresence',
-      'imagerieMedicale',
-      'kinesitherapie',
-    ],
-    showInPanel: ['text', 'medications'],
-  };
+  const { layout, historyActions } = firstRecordSettings;
   const panels = [
     'certificateTravail',
     'certificateFamiliales',
@@ -506,6 +470,6 @@ function resetRecordLayout(db: Database): void {
   db.run`
     INSERT OR REPLACE INTO settings (key, value) VALUES
       ('patientLayoutConfig', ${JSON.stringify(layout, null, 2)}),
-      ('patientHistoryActionsConfig', ${JSON.stringify(actions)}),
+      ('patientHistoryActionsConfig', ${JSON.stringify(historyActions)}),
       ('patientHistoryActionDisplayConfig', ${JSON.stringify(Object.fromEntries(panels))})`;
 }

@@ -1,6 +1,6 @@
 import { addDays, daysBetween, localDay } from '#shared/dates.ts';
 import { defaultHistoryActions, historyActionKeys } from '#shared/records/layout/history-actions.ts';
-import { classicTemplate, dietitianTemplate } from '#shared/records/layout/templates.ts';
+import { classicTemplate } from '#shared/records/layout/templates.ts';
 import { type Measurements, measurementsText } from '#shared/records/measures.ts';
 import { type DemoPractice, Dice } from '../../core/data/demo-practice.ts';
 import type { DoctorData } from '../../core/database.ts';
@@ -26,7 +26,7 @@ interface Card {
 }
 
 /** Three full records, of which the colleague shares the chronic patient's, and a few visits for most other adults. */
-export function* seedDemo({ doctors: [first, second], dietitian }: DemoPractice): Iterable<number> {
+export function* seedDemo({ doctors: [first, second] }: DemoPractice): Iterable<number> {
   const dice = new Dice(16);
   const cards = cardsOf(first);
   const idAtColleague = ({ id }: Card) => {
@@ -44,9 +44,6 @@ export function* seedDemo({ doctors: [first, second], dietitian }: DemoPractice)
     addMemo(first, dental.id, 60, 'Appréhende les soins : prévoir un rendez-vous long.');
   });
   for (const doctor of [first, second]) setLayout(doctor);
-  writeRecordSetting(dietitian, 'layout', dietitianTemplate.layout);
-  writeRecordSetting(dietitian, 'historyActions', dietitianTemplate.historyActions);
-  setPatientHeaderDisplay(dietitian, dietitianTemplate.headerConfig);
   const shared = idAtColleague(chronic)!;
   second.db.transaction(() => seedSpecialist(second, shared, dice));
   yield 0.2;
