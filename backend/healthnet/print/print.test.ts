@@ -18,6 +18,7 @@ test('a course is printed from its title to the request to the court', async () 
   await ask('save-healthnet-report', { id: ordonnanceId!, kind: 'rap1', values });
   const report = await ask('get-printed-healthnet-report', { id: ordonnanceId!, kind: 'rap1' });
   expect(report.html).not.toContain('<b>Bouger');
+  expect(textOf(report)).toContain('MULLER Élise, rue Haute');
   // Two people fill in one report.
   const edit = { id: ordonnanceId!, kind: 'rap1' as const, base: { values: { obj: '<b>Bouger</b>' } } };
   await ask('save-healthnet-report', { ...edit, values: { poids: '80' } });

@@ -10,7 +10,14 @@ import {
 import { html } from '../html.ts';
 import { blank, caption, entry, formRow, formSheet, formTitle, section } from '../pages/plain-form.ts';
 import { formalName, patientIdentifier } from '../pages/values.ts';
-import { doctorName, joined, type PrintedDoctor, type PrintedPatient, practiceLines } from '../people.ts';
+import {
+  addressLines,
+  doctorName,
+  joined,
+  type PrintedDoctor,
+  type PrintedPatient,
+  practiceLines,
+} from '../people.ts';
 import type { PrintedDocument } from '../print.ts';
 import { type Signature, signatureSlot } from '../signature.ts';
 
@@ -40,7 +47,10 @@ export function buildDieteticReportSheet(report: Report): PrintedDocument {
     formRow(
       entry('Diététicien(ne)', joined(', ', doctorName(doctor), ...practiceLines(doctor)), { width: 140 }),
     ),
-    formRow(entry('Patient', formalName(patient), { width: 90 }), entry(identifier, number, { width: 45 })),
+    formRow(
+      entry('Patient', joined(', ', formalName(patient), ...addressLines(patient).slice(1)), { width: 102 }),
+      entry(identifier, number, { width: 33 }),
+    ),
     textsOfReport(kind).map(({ field, label, lines }) => [
       section(label),
       formRow(blank(values[field], { ...wide, lines, smallest: 6 })),
