@@ -1,8 +1,9 @@
 import { text } from '../../data/text.ts';
+import { useHasDirectPayment } from '../entry/payment/has-direct-payment.ts';
 
 export const CODES_MENU = '/settings/cns-codes-indexes';
 
-/** The pages behind the menu of codes and indexes. */
+/** The pages behind the menu of codes and indexes. Whoever bills through HealthNet writes no invoice from templates. */
 export const codePages = [
   {
     path: '/settings/cns-codes',
@@ -23,12 +24,14 @@ export const codePages = [
       'cnsCodesIndexesPage.aboutTemplates',
       'Des actes facturés ensemble, contrôlés d’après le Livre bleu',
     ),
+    useIsListed: useHasDirectPayment,
     load: async () => (await import('./templates-page.tsx')).CnsTemplatesPage,
   },
   {
     path: '/settings/cns-other-settings',
     title: text('cnsOtherSettingsPage.title', 'Autres réglages CNS'),
     about: text('cnsCodesIndexesPage.aboutOthers', 'La majoration pour les assurés RCAM'),
+    useIsListed: useHasDirectPayment,
     load: async () => (await import('./other-settings-page.tsx')).CnsOtherSettingsPage,
   },
 ];
