@@ -221,6 +221,26 @@ test('the arrow keys, Tab and Enter find the way to pay that was meant, also if 
   expect(invoices().slice(before)).toEqual([{ total: 5235, method: null, sent: 0 }]);
 });
 
+test('a direct payment that becomes a classic invoice is paid by the keys that were pressed meanwhile', async () => {
+  const before = invoices().length;
+  await openEntry();
+  await page.keyboard.type('thi');
+  await press('Enter');
+  await see('rue Basse');
+  await page.keyboard.type('c1\n');
+  await page.waitForSelector('[data-row="1"] [data-field=code]:focus');
+  await page.keyboard.down('Control');
+  await press('Enter');
+  await page.keyboard.up('Control');
+  const toClassic = await see('Faire une facture classique');
+  const letAnswersCome = await delayAnswersTo(page, 'get-open-direct-payments');
+  await toClassic!.click();
+  await press('ArrowRight', 'Enter');
+  await letAnswersCome();
+  await see('Terminer sans imprimer');
+  expect(invoices().slice(before)).toEqual([{ total: 5235, method: 'card', sent: 0 }]);
+});
+
 test('a visit that is billed by one act and Enter is in the record, and a forgotten one gets its own day', async () => {
   const db = new Database(databaseFile());
   const visits = () =>

@@ -69,17 +69,17 @@ export function useQueueBilling(person: CalendarPerson, isPractice: boolean) {
     if (!lines.length || lines.some((line) => !line.tarif || awaitsDistance(line)))
       return open('invoice', acts);
     if (type === 'Prefacture') return prefacture.store(patient.id, lines);
-    if (!(type in pidTypes)) {
-      return keepPaymentKeys(async () => {
-        await open('classic', { ...classicInvoice(patient, lines), v2: type === 'Classicv2' });
+    const openClassic = (v2 = true) =>
+      keepPaymentKeys(async () => {
+        await open('classic', { ...classicInvoice(patient, lines), v2 });
         return true;
       });
-    }
+    if (!(type in pidTypes)) return openClassic(type === 'Classicv2');
     const state = directPayment(patient, lines, codes, pidTypes[type as keyof typeof pidTypes]);
     if (typeof state !== 'string') return open('pid', state);
     // The patient is at the desk: say why not, and go on to an invoice that he can pay.
     notifyError(new ExplainedError(state));
-    void open('classic', classicInvoice(patient, lines));
+    return openClassic();
   }
 
   return {

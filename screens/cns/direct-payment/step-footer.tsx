@@ -9,6 +9,7 @@ import {
 } from '#shared/billing/invoices/invoice-steps.ts';
 import { pidVariantNames } from '../../billing/entry/payment/direct-payment.ts';
 import type { DirectPaymentHost } from '../../billing/entry/payment/direct-payment-point.ts';
+import { keepPaymentKeys } from '../../billing/entry/payment/payment-keys.ts';
 import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { useAction } from '../../data/operations.ts';
 
@@ -22,7 +23,10 @@ export function InvoiceStepFooter({
   const { t } = useTranslation();
   const toClassic = () => {
     const codesCNS = withAllActs(state).codesCNS?.filter(({ number }) => number !== '0');
-    onClassic({ ...state, codesCNS, codesNotCNS: [], v2: true });
+    void keepPaymentKeys(async () => {
+      onClassic({ ...state, codesCNS, codesNotCNS: [], v2: true });
+      return true;
+    });
   };
   return (
     <Group gap="sm">

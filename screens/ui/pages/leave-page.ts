@@ -46,6 +46,8 @@ export function useLeaveGuard(guard: LeaveGuard, isNeeded: LeaveNeed = () => tru
 }
 
 let departure = new AbortController();
+/** Aborted once the user stays on the page, or chooses anew. */
+export const leavingSignal = (): AbortSignal => departure.signal;
 let checking: Promise<boolean> | null = null;
 
 /** The patients whose invoice is being begun: the user has answered about their visit. */

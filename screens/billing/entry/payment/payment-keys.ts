@@ -1,19 +1,25 @@
+import { leavingSignal } from '../../../ui/pages/leave-page.ts';
+
 /**
  * Whoever pays by heart presses the arrow keys and Enter before the ways to pay are there. If the arrows were lost, his
  * Enter would press another button. So both are kept until the buttons can take them. Any other key or a click ends this.
  */
 let kept: string[] = [];
 let end: AbortController | null = null;
+/** The dialog from which the payment is opened, such as an incoming document. */
+let opener: Element | null = null;
 
 /** Keeps the keys while `open` leads to the classic payment. It resolves to true once that opens, and else to nothing. */
 export async function keepPaymentKeys(open: () => Promise<unknown>): Promise<void> {
   if (!end) {
     end = new AbortController();
+    opener = dialogOf(document.activeElement);
     const options = { capture: true, signal: end.signal };
     window.addEventListener('keydown', onKeyDown, options);
     // A double click is one.
     const onMouseDown = (event: MouseEvent) => event.detail > 1 || isAnswer(event) || dropPaymentKeys();
     window.addEventListener('mousedown', onMouseDown, options);
+    leavingSignal().addEventListener('abort', dropPaymentKeys, { signal: end.signal });
   }
   let isOpening: unknown;
   try {
@@ -54,12 +60,17 @@ function focusNext(payment: Element, button: HTMLElement): void {
  * meant that, so he chooses the way to pay anew.
  */
 function isAnswer({ target }: Event): boolean {
-  const isIt = (target as Element).matches(
-    '[aria-modal=true]:not(:has([data-fills-page])) :is(button:enabled, button:enabled *)',
-  );
+  const dialog = dialogOf(target as Element);
+  const isIt =
+    !!dialog &&
+    dialog !== opener &&
+    !dialog.querySelector('[data-fills-page]') &&
+    (target as Element).matches('button:enabled, button:enabled *');
   if (isIt && kept.includes('Tab')) kept = [];
   return isIt;
 }
+
+const dialogOf = (element: Element | null): Element | null => element?.closest('[aria-modal=true]') ?? null;
 
 function onKeyDown(event: KeyboardEvent): void {
   const { key } = event;
