@@ -70,7 +70,8 @@ function useCalendarPatientSearch(typed: string, doctors: readonly string[]) {
       });
       if (failed.length && failed.length === doctors.length) throw failed[0]!.reason;
       hits.sort((a, b) => a.displayName.localeCompare(b.displayName));
-      return { found: nearestFirst(hits, input.query, (hit) => hit), failed };
+      const namesOf = ({ maidenName, ...hit }: SearchedPatient) => ({ ...hit, maiden_name: maidenName });
+      return { found: nearestFirst(hits, input.query, namesOf), failed };
     },
   });
   return { data: data?.found, error, notice: data && <NotAllAnswered failed={data.failed} /> };

@@ -55,3 +55,18 @@ test('a surname and first name typed in full come before names that only begin s
   expect(order('silva ana')[0]).toBe('Ana');
   expect(order('silva da')[0]).toBe('David');
 });
+
+test('a maiden name and first name typed in full come before a first name that only begins so', () => {
+  const names = [
+    { surname: 'Thomas', name: 'Sophie', maiden_name: 'Martin' },
+    { surname: 'Maidthal', name: 'Annabelle', maiden_name: null },
+    { surname: 'Thomas', name: 'Martine', maiden_name: null },
+    { surname: 'Kremthal', name: 'Anna', maiden_name: 'Maidthal' },
+    { surname: 'Maidthal', name: 'Anna Maria', maiden_name: '' },
+  ];
+  const order = (typed: string) => nearestFirst(names, typed, (one) => one).map(({ name }) => name);
+  expect(order('maidthal anna').slice(0, 3)).toEqual(['Anna Maria', 'Anna', 'Annabelle']);
+  expect(order('maidthal an')[0]).toBe('Annabelle');
+  // Both are her family names.
+  expect(order('thomas martin')[0]).toBe('Martine');
+});

@@ -65,8 +65,8 @@ const MOST_SHOWN = 30;
 type Person = AnswerOf<'search-practice-patients'>['persons'][0];
 
 /**
- * Who has each of several typed words in full comes first: "renard michel" is Michel rather than Michelle. Then comes whose
- * name begins with what was typed. Otherwise the order stays.
+ * Who has each of several typed words in full comes first, also by her maiden name: "renard michel" is Michel rather than
+ * Michelle. Then comes whose name begins with what was typed. Otherwise the order stays.
  */
 export function nearestFirst<Found>(
   found: readonly Found[],
@@ -78,18 +78,26 @@ export function nearestFirst<Found>(
   return found.toSorted((one, other) => ranks.get(one)! - ranks.get(other)!);
 }
 
-type Names = Pick<NamedCard, 'surname' | 'name'>;
+type Names = Pick<NamedCard, 'surname' | 'name'> & { maiden_name?: Text };
 
 /**
- * 0 if several words were typed and are the whole name, 1 if it has them all and others too, and 2 otherwise. One or two
- * last letters only begin a word of a longer name: "silva da" is Silva David rather than Da Silva Ana.
+ * 0 if several words were typed and are the whole name, 1 if it has them all and others too, 2 if they are the maiden name
+ * and a first name, and 3 otherwise. One or two last letters only begin a word of a longer name: "silva da" is Silva David
+ * rather than Da Silva Ana.
  */
-function fullNameRank({ surname, name }: Names, typed: string): 0 | 1 | 2 {
+function fullNameRank({ surname, maiden_name, name }: Names, typed: string): 0 | 1 | 2 | 3 {
   const wanted = foldName(searchedName(typed)).split(' ');
   const words = foldName(`${surname ?? ''} ${name ?? ''}`).split(' ');
-  if (wanted.length < 2 || !wanted.every((word) => words.includes(word))) return 2;
-  if (words.length === wanted.length) return 0;
-  return wanted.at(-1)!.length < 3 ? 2 : 1;
+  const isNamed = wanted.every((word) => words.includes(word));
+  if (wanted.length < 2) return 3;
+  if (isNamed && words.length === wanted.length) return 0;
+  if (wanted.at(-1)!.length < 3) return 3;
+  if (isNamed) return 1;
+  const [maiden, firstNames] = [maiden_name, name].map((part) => foldName(part).split(' '));
+  const others = wanted.filter((word) => !maiden!.includes(word));
+  // "martin thomas" isn't Sophie Thomas, née Martin.
+  const hasFirstName = others.length > 0 && others.every((word) => firstNames!.includes(word));
+  return hasFirstName && maiden!.every((word) => wanted.includes(word)) ? 2 : 3;
 }
 
 /** 0 if what was typed stands for the surname and first name, 1 for the other way round, and 2 for any other match. */
