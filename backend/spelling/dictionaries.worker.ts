@@ -1,5 +1,6 @@
 import type { Hunspell } from 'hunspell-asm';
 import { serveTasks } from '../core/processes/worker.ts';
+import { addMedicalWords, readEnglishTerms } from './medical-words.ts';
 import type { DictionaryLanguage } from './settings.ts';
 
 const sources = {
@@ -22,8 +23,17 @@ function dictionary(language: DictionaryLanguage): Promise<Hunspell> {
 async function open(language: DictionaryLanguage): Promise<Hunspell> {
   const [{ loadModule }, source] = await Promise.all([import('hunspell-asm'), sources[language]()]);
   const { aff, dic } = source.default;
-  const hunspell = await loadModule();
-  return hunspell.create(hunspell.mountBuffer(aff), hunspell.mountBuffer(dic));
+  const { create, mountBuffer } = await loadModule();
+  const hunspell = create(mountBuffer(aff), mountBuffer(dic));
+  if (language === 'en') {
+    hunspell.addDictionary(mountBuffer(await readEnglishTerms()));
+    // The dictionary has no mistake that could be an example for others.
+    hunspell.addWord('abcess');
+    hunspell.removeWord('abcess');
+  }
+  // The French dictionary knows medicine.
+  if (language !== 'fr') addMedicalWords(hunspell, language);
+  return hunspell;
 }
 
 export const dictionaryTasks = serveTasks({
@@ -35,6 +45,8 @@ export const dictionaryTasks = serveTasks({
     const known = await dictionary(language);
     // The dictionary takes "oedeme" for three mistakes, which is too many.
     const joined = language === 'fr' ? word.replaceAll('oe', 'œ').replace('Oe', 'Œ') : word;
-    return [...(joined === word ? [] : known.suggest(joined)), ...known.suggest(word)];
+    const suggested = [...(joined === word ? [] : known.suggest(joined)), ...known.suggest(word)];
+    // German also has the parts of "Haus- und Handarbeit".
+    return suggested.filter((each) => !/^-|-$/.test(each));
   },
 });

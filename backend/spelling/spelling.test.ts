@@ -20,6 +20,25 @@ test('the dictionaries, the reference lists and the doctor’s own words decide 
     expect((await ask('suggest-spelling', { language: 'fr', word }))[0]).toBe(first);
 });
 
+test.each([
+  {
+    language: 'de' as const,
+    known: 'Physiotherapie Pneumonien Beinödeme Harnwegsinfekts Epicondylitis druckschmerzhafte auskultiert',
+    mistakes: { Bronchitiss: 'Bronchitis', Physiktherapie: 'Physiotherapie', Hemoglobin: 'Hämoglobin' },
+  },
+  {
+    language: 'en' as const,
+    known: 'hematuria haematuria paediatricians cholecystectomy spirometry oedema',
+    mistakes: { diptheria: 'diphtheria', abcess: 'abscess', pnemonia: 'pneumonia' },
+  },
+])('usual medical words in $language and their mistakes', async ({ language, known, mistakes }) => {
+  const { ask } = testPractice();
+  const words = [...known.split(' '), ...Object.keys(mistakes)];
+  expect(await ask('check-spelling', { language, words })).toEqual(Object.keys(mistakes));
+  for (const [word, right] of Object.entries(mistakes))
+    expect((await ask('suggest-spelling', { language, word }))[0]).toBe(right);
+});
+
 test('a doctor keeps his own settings and words', async () => {
   const { ask, db } = testPractice();
   const colleague = addDoctor();
