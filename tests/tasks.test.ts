@@ -9,6 +9,7 @@ import { localDay, printedDay } from '#shared/dates.ts';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { addAgenda, inDatabase, pointAt, weekDay } from './agenda-practice.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
+import { failCallsOf } from './lose-answer.ts';
 import { addPractice } from './practice.ts';
 
 let application: Application;
@@ -356,7 +357,12 @@ test('several tasks go to the AI, to nobody and away at once, and the notice say
   // Neither the last card nor those that come back show their check boxes any more.
   await page.waitForFunction(() => document.querySelectorAll('[data-task]').length === 1);
   expect(await page.$('[data-selecting]')).toBeNull();
+  // The listing fails that would bring them back, and the window asks once more by itself.
+  const answerAgain = await failCallsOf(page, 'list-open-tasks');
   await page.locator('button ::-p-text(Annuler)').click();
+  await page.waitForSelector('main [role=alert] ::-p-text(Réessayer)');
+  await answerAgain();
   await page.waitForFunction(() => document.querySelectorAll('[data-task]').length === 3);
+  await page.waitForSelector('main [role=alert]', { hidden: true });
   expect(await page.$('[data-selecting]')).toBeNull();
 });

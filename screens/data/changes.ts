@@ -54,10 +54,12 @@ export function dropRefused(
   query: Query<unknown, unknown>,
   openAccount?: string | null,
 ): void {
-  const isLockedOut = error instanceof Refusal && lockedOut.includes(error.code);
-  if (isLockedOut && query.meta?.isDroppedIfRefused && query.queryKey[2] !== openAccount)
+  if (isLockedOut(error) && query.meta?.isDroppedIfRefused && query.queryKey[2] !== openAccount)
     query.setState({ data: undefined });
 }
+/** Whether the person at this screen may not read something, which only people can change. */
+export const isLockedOut = (error: unknown): boolean =>
+  error instanceof Refusal && lockedOut.includes(error.code);
 const lockedOut = [
   'permission_denied',
   'missing_user_password',

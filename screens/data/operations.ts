@@ -9,7 +9,7 @@ import {
   useQueries,
   useQuery,
 } from '@tanstack/react-query';
-import { createContext, use, useState } from 'react';
+import { createContext, use, useEffect, useState } from 'react';
 import type { z } from 'zod';
 import type { operations } from '#backend/app/operations.ts';
 import type { FileAnswer } from '#backend/core/calls/bytes.ts';
@@ -23,7 +23,14 @@ import {
   type UploadOptions,
   uploadToBackEnd,
 } from './bridge.ts';
-import { dropRefused, invalidate, keptWhileAllowed, keptWhileStale, touches } from './changes.ts';
+import {
+  dropRefused,
+  invalidate,
+  isLockedOut,
+  keptWhileAllowed,
+  keptWhileStale,
+  touches,
+} from './changes.ts';
 import { connectionProblemOf, setConnectionProblem } from './connection-problem.ts';
 import { notifyError, notifySuccess } from './notifications.ts';
 import { RequestKey } from './request-key.ts';
@@ -160,11 +167,38 @@ export interface KeptList<Of extends Name, State> {
   merge(state: State | undefined, answer: AnswerOf<Of>, doctor: string): State;
 }
 
-/** The list of each doctor. */
-export const useKeptLists = <Of extends Name, State>(
+/** The list of each doctor. The window asks again by itself for one that failed to load. */
+export function useKeptLists<Of extends Name, State>(
   list: KeptList<Of, State>,
   doctors: readonly string[],
-): UseQueryResult<State>[] => useQueries({ queries: doctors.map((doctor) => questionOf(list, doctor)) });
+): UseQueryResult<State>[] {
+  const answers = useQueries({ queries: doctors.map((doctor) => questionOf(list, doctor)) });
+  const failed = doctors
+    .filter((_, index) => answers[index]?.error && !isLockedOut(answers[index].error))
+    .join(' ');
+  useEffect(() => {
+    if (!failed) return;
+    const timer = setInterval(() => {
+      for (const doctor of failed.split(' ')) void askAgain(list, doctor);
+    }, RETRY_MS);
+    return () => clearInterval(timer);
+  }, [list, failed]);
+  return answers;
+}
+const RETRY_MS = 15_000;
+
+/** The page goes on saying that the list is missing until it is there, and doesn't load anew for each attempt. */
+async function askAgain<Of extends Name, State>(list: KeptList<Of, State>, doctor: string): Promise<void> {
+  const { queryKey } = questionOf(list, doctor);
+  const before = queryClient.getQueryState<State>(queryKey);
+  if (before?.fetchStatus === 'fetching') return;
+  const answer = await makeRequest(list.name, list.ask(before?.data), doctor).catch(() => null);
+  // Another request may have begun or ended meanwhile.
+  if (!answer || queryClient.getQueryState(queryKey) !== before) return;
+  queryClient.setQueryData(queryKey, list.merge(before?.data, answer, doctor));
+  // What else of this doctor's failed may be there again, too.
+  invalidate(queryClient, ({ queryKey, state }) => queryKey[2] === doctor && state.status === 'error');
+}
 
 /** Reads a list before a page shows it. A failure is the page's to tell. */
 export const readKeptListAhead = <Of extends Name, State>(
