@@ -28,11 +28,8 @@ export function BoardToolbar({
   const { labels } = settings;
   const people: { value: string; avatar: AvatarKind }[] = board.people.length
     ? [
+        { value: AI_TASKS, avatar: { kind: 'ai' } },
         ...board.people.map(({ uuid, name }) => ({ value: uuid, avatar: { kind: 'person', name } as const })),
-        // A task that an earlier version gave to the AI is found too.
-        ...(board.tasks.some((task) => task.assigneeAi)
-          ? [{ value: AI_TASKS, avatar: { kind: 'ai' } as const }]
-          : []),
         { value: UNASSIGNED_TASKS, avatar: { kind: 'none' } },
       ]
     : [];
