@@ -23,7 +23,7 @@ const sourceOf = ({ title, formCode, isSentToCns }: RecordKind): FormSource => (
 const groupOf = (kind: string) =>
   kind.startsWith('cert')
     ? 'certificates'
-    : /^(demandes|declarations)/.test(kind)
+    : /^(demandes|declarations|pai$)/.test(kind)
       ? 'requests'
       : 'prescriptions';
 
