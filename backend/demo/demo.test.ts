@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -18,6 +18,7 @@ import { writeActivityLog } from '../core/calls/activity-log.ts';
 import { demoDoctors } from '../core/data/demo-practice.ts';
 import { DoctorCode } from '../core/data/doctor-code.ts';
 import {
+  getBackupsPath,
   getIsDemo,
   getIsServer,
   knownDoctors,
@@ -168,8 +169,14 @@ test('its removal leaves nothing of it, and the real doctor beside it as he was'
   const served = (codePrestataire: DoctorCode, port: number) => ({ port, codePrestataire, serverToken: 't' });
   setMultiPortsConfig([served(kestra, 54382), served(real, 54383), served(joris, 54384)]);
   closeDatabase(real);
+  for (const doctor of [kestra, real]) {
+    mkdirSync(getBackupsPath(doctor), { recursive: true });
+    writeFileSync(join(getBackupsPath(doctor), 'backup'), 'enciphered');
+  }
   const ofReal = () =>
-    filesOf(join(folder, 'multi-corvan-tide', real)).map((file) => [file, readFileSync(file, 'base64')]);
+    [join(folder, 'multi-corvan-tide', real), getBackupsPath(real)]
+      .flatMap(filesOf)
+      .map((file) => [file, readFileSync(file, 'base64')]);
   const before = ofReal();
   expect(traces().length).toBeGreaterThan(5);
 

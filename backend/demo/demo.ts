@@ -141,7 +141,7 @@ export function removeDueDemoDoctors(): void {
   if (!due.length) return;
   const left = due.filter((doctor) => {
     closeDatabase(doctor);
-    return !['doctors', 'multi-corvan-tide', 'files', 'logs'].every((folder) => removeFolder(folder, doctor));
+    return !foldersOfDoctors.every((folder) => removeFolder(folder, doctor));
   });
   forgetRecentPatients(due);
   forgetRegiboxDoctors(due);
@@ -154,6 +154,9 @@ export function removeDueDemoDoctors(): void {
   setDemoDoctorsRemoval({ codes: left });
   announce('doctors', null);
 }
+
+/** In the data folder. Each has a folder of every doctor, under his code. */
+const foldersOfDoctors = ['doctors', 'multi-corvan-tide', 'files', 'logs', 'backups', 'rescued'];
 
 function removeFolder(folder: string, doctor: DoctorCode): boolean {
   try {
