@@ -40,6 +40,7 @@ const actionWords: Partial<Record<string, Text>> = {
   addInvoiceAsPaidByPatient: invoiceWritten,
   addInvoiceAsAAA: invoiceWritten,
   addInvoiceAsOtherPayer: invoiceWritten,
+  addPIDInvoice: invoiceWritten,
   markInvoicesAsDeleted: invoicesDeleted,
   markInvoicesAsFullyDeleted: invoicesDeleted,
 };
