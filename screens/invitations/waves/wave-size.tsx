@@ -16,7 +16,7 @@ const USUAL = '200';
 /** SMS cost money, so a wave can stop after a number of them. */
 export function WaveSize({ everybody, limit, onChange, onWrong }: Props) {
   const { t } = useTranslation();
-  const [typed, setTyped] = useState(USUAL);
+  const [typed, setTyped] = useState(String(limit ?? USUAL));
   const isOn = limit !== null;
   const isWrong = isOn && !Number(typed);
   const take = (text: string | null) => {
