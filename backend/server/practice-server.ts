@@ -8,6 +8,7 @@ import { announce, type Change, type ChangeKind, onChange } from '../core/events
 import type { Lifecycle } from '../core/feature.ts';
 import type { Operations } from '../core/operation.ts';
 import { isService } from '../core/processes/service-mode.ts';
+import { Refusal } from '../core/refusal.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import {
   addPorts,
@@ -25,6 +26,8 @@ import type { RunOperation } from './practice-app.ts';
 /** Why a doctor can't be served, or why none can: the ports file is unreadable. */
 export interface ServerStartFailure {
   reason: string;
+  /** Of a refusal, for its text. */
+  detail?: Refusal['detail'];
   doctorName: string;
   path?: string;
   port?: number;
@@ -168,7 +171,8 @@ async function serve(
   } catch (error) {
     // Keep serving: the drive may be reconnected.
     console.error('Starting server error: cannot open the database of', doctor, error);
-    return [failureOf(doctor, (error as Error).message, entry.port)];
+    const failure = failureOf(doctor, (error as Error).message, entry.port);
+    return [error instanceof Refusal ? { ...failure, detail: error.detail } : failure];
   }
 }
 

@@ -65,7 +65,7 @@ test('one unreadable database is told, and the doctors after it are served', asy
     writeFileSync(file, 'no database');
   });
   expect(serverStartFailures()).toEqual([
-    { doctorName: first.doctor, reason: 'database_damaged', port: expect.any(Number) },
+    { doctorName: first.doctor, reason: 'database_damaged', detail: { file }, port: expect.any(Number) },
   ]);
   expect(await codeAt(second.port)).toBe(second.doctor);
   writeFileSync(file, content);

@@ -43,11 +43,12 @@ function messagesOf(failures: readonly Failure[], t: TFunction): string[] {
     );
     return [message];
   }
-  const ofData = failures
-    .filter(isOfData)
-    .map(({ doctorName: doctor, reason }) =>
-      t('serverStartFailure.data', '{{doctor}} : {{trouble}}', { doctor, trouble: refusalText(reason) }),
-    );
+  const ofData = failures.filter(isOfData).map(({ doctorName: doctor, reason, detail }) =>
+    t('serverStartFailure.data', '{{doctor}} : {{trouble}}', {
+      doctor,
+      trouble: refusalText(reason, detail),
+    }),
+  );
   const others = failures.filter((failure) => !isOfData(failure));
   return others.length ? [...ofData, restartMessage(others, t)] : ofData;
 }
