@@ -101,7 +101,10 @@ test('at the server, an old summary is an alert until it is sent again, and a le
   await page.locator('a[href="/misc/dsp"]').click();
   await page.waitForSelector('input:focus');
   await page.keyboard.type('1962110754321\n');
-  await page.locator('[aria-label^=Remplacer]').click();
+  await page.locator('main td ::-p-text(Lettre au cardiologue)').click();
+  const letterIsOpen = 'section[aria-label$="Lettre au cardiologue"]';
+  await page.waitForSelector(`${letterIsOpen} iframe`);
+  await page.locator('[aria-label^=Remplacer][aria-label*=cardiologue]').click();
   const file = join(mkdtempSync(join(tmpdir(), 'vuzo-pdf-')), 'lettre.pdf');
   writeFileSync(file, '%PDF-1.4');
   const field = await page.waitForSelector('[role=dialog] input[type=file]');
@@ -119,4 +122,5 @@ test('at the server, an old summary is an alert until it is sent again, and a le
     60_000,
   );
   expect(record.documents.at(-1)!.entry).toContain('Très restreint');
+  await page.waitForSelector(letterIsOpen, { hidden: true });
 });

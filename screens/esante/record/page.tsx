@@ -69,6 +69,8 @@ function SharedRecord() {
   const canAdd = patient !== null && isIdentified(patient);
   const onSent = () => {
     setDialog(null);
+    // A replaced document isn't valid any more.
+    if (typeof dialog === 'object' && dialog?.documentUniqueId === read?.documentUniqueId) setRead(null);
     if (patient) void list(patient);
   };
 
