@@ -236,7 +236,7 @@ function PatientRow({ row, onList, onInvoice }: { row: Row; onList(): void; onIn
   const newInvoice = t('headers.invoiceStep1', 'Nouvelle facture');
   const history = t('appShellPatientFooter.invoiceHistory', 'Ses factures');
   return (
-    <Table.Tr>
+    <Table.Tr bg={row.toInvoice ? 'var(--mantine-color-red-light)' : undefined}>
       <Table.Td>{row.time}</Table.Td>
       {/* A long name gives way instead of widening the table. */}
       <Table.Td role="rowheader" w="28%" maw={0}>
@@ -294,7 +294,7 @@ function PatientRow({ row, onList, onInvoice }: { row: Row; onList(): void; onIn
           </UnstyledButton>
         ))}
         {toInvoice && (
-          <Badge color="red" variant="light">
+          <Badge color="red" variant="light" bg="var(--surface)">
             {t('consultationsInvoices.withoutInvoice', 'Sans facture')}
           </Badge>
         )}
