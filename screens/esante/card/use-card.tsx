@@ -66,7 +66,7 @@ async function settle(error: unknown, doctor: string | undefined, isDemo: boolea
 /** Actions that are started meanwhile get the same answer. */
 let waitingPin: Promise<string | null> | null = null;
 
-function ask<Answer>(title: string, question: (answer: (given: Answer) => void) => ReactNode) {
+function ask<Answer>(title: string, question: (answer: (given: Answer | null) => void) => ReactNode) {
   return new Promise<Answer | null>((resolve) => {
     const id = modals.open({
       title,
@@ -90,7 +90,7 @@ const askPin = (options: PinOptions) =>
     <PinQuestion {...options} onAnswer={answer} />
   ));
 
-function PinQuestion({ isWrong, isDemo, onAnswer }: PinOptions & { onAnswer(pin: string): void }) {
+function PinQuestion({ isWrong, isDemo, onAnswer }: PinOptions & { onAnswer(pin: string | null): void }) {
   const { t } = useTranslation();
   const [pin, setPin] = useState('');
   const submit = (event: FormEvent) => {
@@ -117,7 +117,10 @@ function PinQuestion({ isWrong, isDemo, onAnswer }: PinOptions & { onAnswer(pin:
           value={pin}
           onChange={(event) => setPin(event.currentTarget.value)}
         />
-        <Group justify="end">
+        <Group justify="end" gap="sm">
+          <Button variant="default" onClick={() => onAnswer(null)}>
+            {t('ui.cancel', 'Annuler')}
+          </Button>
           <Button type="submit" disabled={!pin.trim()}>
             {t('pinCodeModal.confirm', 'Continuer')}
           </Button>
