@@ -10,6 +10,7 @@ import { SharedRecord } from '#stand-ins/esante/shared-record.ts';
 import { type StandIn, startStandIn } from '#stand-ins/harness.ts';
 import type { Application } from './application.ts';
 import { served, startServer, startWorkstation } from './practice.ts';
+import { pressWithControl } from './tabs.ts';
 
 const jos = { matricule: '1962110754321', surname: 'Thill', firstName: 'Jos', birthDate: '19621107' };
 const record = new SharedRecord([{ ...jos, sex: 'M' }]);
@@ -32,6 +33,7 @@ beforeAll(async () => {
     const db = new Database(join(data, 'multi-corvan-tide', served.code, 'db.db'));
     db.run`INSERT INTO adult_patient_summary (patient_id, data_json, sent_to_esante_at)
       VALUES (2, '{"allergy1Agent":"Pénicilline"}', datetime('now', '-1 year'))`;
+    db.run`INSERT INTO settings (key, value) VALUES ('patientHeaderDisplay', '{"showTabs":true}')`;
     db.close();
   });
   workstation = await startWorkstation(port);
@@ -90,12 +92,24 @@ test('at the server, an old summary is an alert until it is sent again, and a le
   await page.locator('[role=dialog] ::-p-text(Allergies)').wait();
   await page.keyboard.press('Escape');
   await page.locator('[aria-label="Envoyer au dossier partagé"]').click();
+  await page.locator('[role=dialog] button ::-p-text(Annuler)').click();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await page.locator('[aria-label="Envoyer au dossier partagé"]').click();
   await page.waitForSelector('[role=dialog] input[type=password]:focus');
   await page.keyboard.type('123456\n');
   await vi.waitFor(() => expect(record.documents).toHaveLength(2), 60_000);
   await page.locator('::-p-text(Le résumé est dans le dossier partagé)').wait();
   // It is no longer among the old ones.
   await page.locator('main ::-p-text(Aucun résumé n’a été envoyé)').wait();
+
+  await pressWithControl(page, 'k');
+  await page.keyboard.type('thill');
+  await page.waitForSelector('[role=option] ::-p-text(Thill)');
+  await page.keyboard.press('Enter');
+  await page.locator('header [aria-label="Ouvrir le résumé patient adulte"]').click();
+  await page.locator('[role=dialog] h2 ::-p-text(Thill)').wait();
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
 
   await page.locator('nav a[href="/misc"]').click();
   await page.locator('a[href="/misc/dsp"]').click();

@@ -1,6 +1,6 @@
 import { IconFolderHeart, IconLogin2, IconReportMedical } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
-import { patientActions, patientTabMarks } from '../patients/extension-points.ts';
+import { patientActions, patientTabButtons } from '../patients/extension-points.ts';
 import { alerts } from '../settings/extension-points.ts';
 import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
@@ -50,7 +50,7 @@ export const esante = defineFeature({
       load: async () => (await import('./summary/overdue-section.tsx')).OverdueSummariesSection,
     }),
     patientActions.add({ load: async () => (await import('./summary/patient-marks.tsx')).SummaryButton }),
-    patientTabMarks.add({ load: async () => (await import('./summary/patient-marks.tsx')).SummaryMark }),
+    patientTabButtons.add({ load: async () => (await import('./summary/patient-marks.tsx')).SummaryMark }),
     demoSteps.add({ step: 'esante', label: text('demo.esante', 'Leurs résumés') }),
   ],
 });

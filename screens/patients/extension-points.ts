@@ -12,6 +12,9 @@ export const patientActions = extensionPoint<Slot<{ patientId: number }>>();
 /** Small marks before the name on a patient's tab. */
 export const patientTabMarks = extensionPoint<Slot<{ patientId: number }>>();
 
+/** Small buttons before a patient's tab. */
+export const patientTabButtons = extensionPoint<Slot<{ patientId: number }>>();
+
 /** What was typed for a patient whose card is gone, to be copied. */
 export const textsWithoutCard = extensionPoint<Slot<{ patientId: number }>>();
 

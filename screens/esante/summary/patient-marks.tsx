@@ -13,24 +13,46 @@ interface Props {
 /** Opens the patient's summary from his record, and starts one. */
 export function SummaryButton({ patientId }: Props) {
   const { t } = useTranslation();
-  const [isOpen, setOpen] = useState(false);
+  const [editor, open] = useEditor(patientId);
   const label = t('adultPatientSummary.title', 'Résumé patient adulte');
   if (!usePermission('patients.profile')) return null;
   return (
     <>
-      <ActionIcon aria-label={label} title={label} onClick={() => setOpen(true)}>
+      <ActionIcon aria-label={label} title={label} onClick={open}>
         <IconReportMedical size={18} />
       </ActionIcon>
-      {isOpen && <AdultPatientSummaryEditor patientId={patientId} onClose={() => setOpen(false)} />}
+      {editor}
     </>
   );
 }
 
-/** On the tab of a patient who has a summary. */
+/** Before the tab of a patient who has a summary. */
 export function SummaryMark({ patientId }: Props) {
   const { t } = useTranslation();
   const enabled = usePermission('patients.profile');
   const { data } = useAnswer('has-adult-patient-summary', { patientId }, { enabled });
-  const label = t('adultPatientSummary.hasSummary', 'A un résumé patient');
-  return data?.exists ? <IconReportMedical size={14} role="img" aria-label={label} /> : null;
+  const [editor, open] = useEditor(patientId);
+  return (
+    <>
+      {data?.exists && (
+        <ActionIcon
+          size="sm"
+          aria-label={t('adultPatientSummary.openBadge', 'Ouvrir le résumé patient adulte')}
+          title={t('adultPatientSummary.title', 'Résumé patient adulte')}
+          // Whoever was typing goes on there once the summary is closed.
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={open}
+        >
+          <IconReportMedical size={14} />
+        </ActionIcon>
+      )}
+      {editor}
+    </>
+  );
+}
+
+function useEditor(patientId: number) {
+  const [isOpen, setOpen] = useState(false);
+  const editor = isOpen && <AdultPatientSummaryEditor patientId={patientId} onClose={() => setOpen(false)} />;
+  return [editor, () => setOpen(true)] as const;
 }

@@ -15,7 +15,7 @@ import { confirm } from '../../ui/pages/confirm.tsx';
 import { mayLeavePage, takeBackQuestion } from '../../ui/pages/leave-page.ts';
 import { askBeforeClose } from '../../ui/pages/unsaved.ts';
 import { useOpenPatient, usePatient } from '../current-patient.ts';
-import { patientTabMarks } from '../extension-points.ts';
+import { patientTabButtons, patientTabMarks } from '../extension-points.ts';
 import { numberOf } from '../search/patient-line.tsx';
 import { PatientName } from '../search/patient-name.tsx';
 import { formatAge } from './format-age.ts';
@@ -262,6 +262,7 @@ const Tab = memo(function Tab(props: TabProps) {
 
   return (
     <div className={classes.tab} data-on-screen={isOnScreen} data-inline={!showMatricule}>
+      <Slots point={patientTabButtons} props={{ patientId }} />
       <UnstyledButton
         aria-pressed={isActive}
         title={name}
