@@ -312,3 +312,23 @@ test('in the practice’s agenda, a colleague’s patient is booked at the perso
     { surname: 'Thill', person_id: 3, external_patient_id: cards[0]!.id },
   ]);
 });
+
+test('a colleague’s patient who was typed in full comes before one whose first name only begins so', async () => {
+  const add = (doctor: string, name: string, matricule: string) =>
+    inDatabase(
+      app.data,
+      doctor,
+      (db) =>
+        db.run`INSERT INTO patients (title, address, surname, name, matricule) VALUES ('', '', 'Renard', ${name}, ${matricule})`,
+    );
+  add(WEBER, 'Michelle', '1960031512345');
+  add(KLEIN, 'Michel', '1975031512345');
+  page = await app.openPage('/calendar');
+  await page.locator('label::-p-text(7 jours)').click();
+  await pointAt(page, 1, day, 0);
+  await press('n');
+  await focusOn('[name=patient]');
+  await page.keyboard.type('renard michel');
+  await press('Enter');
+  await chosen('Renard Michel');
+});

@@ -6,7 +6,12 @@ import { useTranslation } from 'react-i18next';
 import { agendaPatientName } from '#shared/agenda/patients.ts';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { useCurrentPatient } from '../../patients/current-patient.ts';
-import { type FoundPatient, nameRank, nearestFirst, usePatientSearch } from '../../patients/search/find.ts';
+import {
+  type FoundPatient,
+  isWhomTyped,
+  nearestFirst,
+  usePatientSearch,
+} from '../../patients/search/find.ts';
 import { NotAllAnswered } from '../../patients/search/not-all-answered.tsx';
 import { PatientLine } from '../../patients/search/patient-line.tsx';
 import { useInstallation } from '../../shell/context.ts';
@@ -134,7 +139,7 @@ function useOptions(typed: string) {
   const practice = usePatientSearch(query);
   // Enter takes the first option. While nobody here has the whole name, a colleague may know who is meant.
   const others = practice.isCurrent ? practice.found : undefined;
-  const isMet = /\d/.test(query) ? !!hits?.length : hits?.some((hit) => nameRank(hit, query) < 2);
+  const isMet = /\d/.test(query) ? !!hits?.length : hits?.some((hit) => isWhomTyped(hit, query));
   const isAwaited = !isMet && !others && !practice.error;
   const data = useMemo(() => {
     if (!hits || isAwaited) return undefined;
@@ -170,7 +175,7 @@ function useOptions(typed: string) {
     const nearest = (options: Option[]) => nearestFirst(options, query, ({ line }) => line!.card);
     // A colleague's patient comes first only if nobody here has the whole name.
     const here = nearest(own);
-    const named = here.findLastIndex(({ line }) => nameRank(line!.card, query) < 2) + 1;
+    const named = here.findLastIndex(({ line }) => isWhomTyped(line!.card, query)) + 1;
     return [...here.slice(0, named), ...nearest([...here.slice(named), ...foreign])];
   }, [hits, others, isAwaited, query]);
   if (query !== typed.trim()) return { data: undefined, error: null };

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { nearestFirst } from './find.ts';
+import { isWhomTyped, nearestFirst } from './find.ts';
 
 test('whose surname and first name begin with what was typed comes first, and the others keep their order', () => {
   const found = ['Rolland Marie', 'Roland Zoé', 'Weber Roland', 'Thill Jean-Roland', 'Röland Éva'].map(
@@ -69,4 +69,15 @@ test('a maiden name and first name typed in full come before a first name that o
   expect(order('maidthal an')[0]).toBe('Annabelle');
   // Both are her family names.
   expect(order('thomas martin')[0]).toBe('Martine');
+});
+
+test.each([
+  ['renard michel', 'Michelle', false],
+  ['renard michel', 'Michel', true],
+  ['renard michel', 'Michel-Ange', true],
+  ['renard m', 'Michelle', true],
+  ['renard', 'Michelle', true],
+  ['michel', 'Michelle', true],
+])('a colleague needn’t be asked who “%s” is beside Renard %s: %s', (typed, name, isMeant) => {
+  expect(isWhomTyped({ surname: 'Renard', name }, typed)).toBe(isMeant);
 });

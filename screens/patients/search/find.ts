@@ -100,8 +100,18 @@ function fullNameRank({ surname, maiden_name, name }: Names, typed: string): 0 |
   return hasFirstName && maiden!.every((word) => wanted.includes(word)) ? 2 : 3;
 }
 
+/**
+ * Whether nobody else can be meant better. A first name of one or two letters is only begun, as in "hein m". From three on
+ * it may be all of it: "vollthal michel" isn't Michelle if a colleague knows Michel.
+ */
+export function isWhomTyped(names: Names, typed: string): boolean {
+  const wanted = foldName(searchedName(typed)).split(' ');
+  const isBegun = wanted.length < 2 || wanted.at(-1)!.length < 3;
+  return (isBegun ? nameRank(names, typed) : fullNameRank(names, typed)) < 2;
+}
+
 /** 0 if what was typed stands for the surname and first name, 1 for the other way round, and 2 for any other match. */
-export function nameRank({ surname, name }: Names, typed: string): 0 | 1 | 2 {
+function nameRank({ surname, name }: Names, typed: string): 0 | 1 | 2 {
   const wanted = foldName(searchedName(typed)).split(' ');
   if (isShortFor(wanted, `${surname ?? ''} ${name ?? ''}`)) return 0;
   return isShortFor(wanted, `${name ?? ''} ${surname ?? ''}`) ? 1 : 2;
