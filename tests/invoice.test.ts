@@ -232,7 +232,16 @@ test('a direct payment that becomes a classic invoice is paid by the keys that w
   await page.keyboard.down('Control');
   await press('Enter');
   await page.keyboard.up('Control');
+  // An Enter too many holds back no key of the direct payment.
+  await press('Enter');
   const toClassic = await see('Faire une facture classique');
+  const heard = await page.evaluateHandle(() => {
+    const keys: string[] = [];
+    document.addEventListener('keydown', ({ key }) => keys.push(key));
+    return keys;
+  });
+  await press('ArrowRight');
+  expect(await heard.jsonValue()).toEqual(['ArrowRight']);
   const letAnswersCome = await delayAnswersTo(page, 'get-open-direct-payments');
   await toClassic!.click();
   await press('ArrowRight', 'Enter');
