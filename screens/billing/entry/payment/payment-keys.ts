@@ -11,12 +11,12 @@ let opener: Element | null = null;
 
 /** Keeps the keys while `open` leads to the classic payment. It resolves to true once that opens, and else to nothing. */
 export async function keepPaymentKeys(open: () => Promise<unknown>): Promise<void> {
+  ignoreSecondPress();
   if (!end) {
     end = new AbortController();
     opener = dialogOf(document.activeElement);
     const options = { capture: true, signal: end.signal };
     window.addEventListener('keydown', onKeyDown, options);
-    // A double click is one.
     const onMouseDown = (event: MouseEvent) => event.detail > 1 || isAnswer(event) || dropPaymentKeys();
     window.addEventListener('mousedown', onMouseDown, options);
     leavingSignal().addEventListener('abort', dropPaymentKeys, { signal: end.signal });
@@ -27,6 +27,19 @@ export async function keepPaymentKeys(open: () => Promise<unknown>): Promise<voi
   } finally {
     if (!isOpening) dropPaymentKeys();
   }
+}
+
+/** A double click is one. Its second press would hit what has opened meanwhile, and take the focus from the ways to pay. */
+function ignoreSecondPress(): void {
+  const next = new AbortController();
+  const onPress = (event: MouseEvent) => {
+    if (event.detail > 1) {
+      event.preventDefault();
+      event.stopPropagation();
+    } else if (event.type === 'mousedown') next.abort();
+  };
+  for (const type of ['mousedown', 'click'] as const)
+    window.addEventListener(type, onPress, { capture: true, signal: next.signal });
 }
 
 export function dropPaymentKeys(): void {
