@@ -136,35 +136,6 @@ test('a lab request is kept as a template, printed from it, and edited in the hi
   expect(sheet).not.toContain('TSH');
 });
 
-test('a stored prescription and a stored lab request are reprinted with the stamp, once it is ticked', async () => {
-  const stamp = { image: 'data:image/png;base64,iVBORw0KGgo=', removeWhiteBg: false, widthMm: 40 };
-  inDatabase(application.data, (db) => {
-    db.run`INSERT INTO settings (key, value) VALUES ('document-signature', ${JSON.stringify(stamp)})`;
-    db.run`INSERT INTO texts (patient_id, text) VALUES (1, 'Repos')`;
-    db.run`INSERT INTO analyses_list (id, patient_id) VALUES (90, 1)`;
-    db.run`INSERT INTO analyse_details (analyse_list_id, cns_code_id) SELECT 90, cns_code_id FROM analyse_details`;
-  });
-  const colleague = await application.openPage('/patients/patient-search');
-  await colleague.keyboard.type('muller\n');
-  for (const title of ['Ordonnance', 'Analyses']) {
-    const row = `::-p-xpath(//ol[@aria-label="Historique"]//li[contains(., "${title}")]//button[@aria-haspopup])`;
-    await colleague.locator(row).click();
-    await colleague.locator('[role=menuitem] ::-p-text(Imprimer)').click();
-    const isSigned = () =>
-      colleague.$eval('[role=dialog] iframe', (sheet) => {
-        const { contentDocument } = sheet as HTMLIFrameElement;
-        return !!contentDocument!.querySelector('.doctor-signature-slot img');
-      });
-    await colleague.waitForSelector('[role=dialog] iframe');
-    expect(await isSigned()).toBe(false);
-    await colleague.locator('[role=dialog] label ::-p-text(Avec cachet et signature)').click();
-    await expect.poll(isSigned).toBe(true);
-    await colleague.keyboard.press('Escape');
-    await colleague.waitForSelector('[role=dialog]', { hidden: true });
-  }
-  await colleague.close();
-});
-
 test('an analysis that was typed last is on the sheet after one click, and another text holds it back', async () => {
   await page.focus(newAnalysis);
   await addAnalysis('hemogr', 'Hémogramme');
@@ -310,4 +281,33 @@ test('the settings refuse a bad list by its line, load a good one, and keep the 
   await page.waitForSelector('[role=dialog] ::-p-text(Ligne 3)');
   await load('esante_id;nom\n1;Alpha\n2;Bêta');
   await page.waitForSelector('[aria-label=Médicaments] ::-p-text(2 entrées, chargées le)');
+});
+
+test('a stored prescription and a stored lab request are reprinted with the stamp, once it is ticked', async () => {
+  const stamp = { image: 'data:image/png;base64,iVBORw0KGgo=', removeWhiteBg: false, widthMm: 40 };
+  inDatabase(application.data, (db) => {
+    db.run`INSERT INTO settings (key, value) VALUES ('document-signature', ${JSON.stringify(stamp)})`;
+    db.run`INSERT INTO texts (patient_id, text) VALUES (1, 'Repos')`;
+    db.run`INSERT INTO analyses_list (id, patient_id) VALUES (90, 1)`;
+    db.run`INSERT INTO analyse_details (analyse_list_id, cns_code_id) SELECT 90, cns_code_id FROM analyse_details`;
+  });
+  const colleague = await application.openPage('/patients/patient-search');
+  await colleague.keyboard.type('muller\n');
+  for (const title of ['Ordonnance', 'Analyses']) {
+    const row = `::-p-xpath(//ol[@aria-label="Historique"]//li[contains(., "${title}")]//button[@aria-haspopup])`;
+    await colleague.locator(row).click();
+    await colleague.locator('[role=menuitem] ::-p-text(Imprimer)').click();
+    const isSigned = () =>
+      colleague.$eval('[role=dialog] iframe', (sheet) => {
+        const { contentDocument } = sheet as HTMLIFrameElement;
+        return !!contentDocument!.querySelector('.doctor-signature-slot img');
+      });
+    await colleague.waitForSelector('[role=dialog] iframe');
+    expect(await isSigned()).toBe(false);
+    await colleague.locator('[role=dialog] label ::-p-text(Avec cachet et signature)').click();
+    await expect.poll(isSigned).toBe(true);
+    await colleague.keyboard.press('Escape');
+    await colleague.waitForSelector('[role=dialog]', { hidden: true });
+  }
+  await colleague.close();
 });
