@@ -1,8 +1,8 @@
 import { leavingSignal } from '../../../ui/pages/leave-page.ts';
 
 /**
- * Whoever pays by heart presses the arrow keys and Enter before the ways to pay are there. If the arrows were lost, his
- * Enter would press another button. So both are kept until the buttons can take them. Any other key or a click ends this.
+ * Whoever pays by heart presses the arrow keys or Tab, and Enter, before the ways to pay are there. If the first were lost,
+ * his Enter would press another button. So all are kept until the buttons can take them. Any other key or a click ends this.
  */
 let kept: string[] = [];
 let end: AbortController | null = null;
