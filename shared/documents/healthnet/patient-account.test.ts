@@ -7,6 +7,9 @@ const forPatients = { id: 101, details: 'LU07' };
 test.each<[string | null, object[], string]>([
   ['<p>À virer sur le compte LU23</p>', [forCns], 'LU23'],
   ['<p>À virer sur le compte :</p><p></p><p>LU23</p>', [], 'LU23'],
+  ['<p>Prière de régler endéans les 10 jours sur un de nos comptes :</p><p>LU23</p>', [], 'LU23'],
+  ['À virer sur mon compte LU23 (compte courant)', [], 'LU23 (compte courant)'],
+  ['LU23 à virer au compte BCEE', [], 'LU23 à virer au compte BCEE'],
   [
     '<p><b>CCPL LU23</b></p><p><br></p><p>du {date}, {matricule}</p>',
     [],

@@ -7,16 +7,20 @@ interface Doctor {
   bank_accounts: string | null;
 }
 
+/** How such a text may begin: "À virer sur mon compte :", or "Prière de payer endéans les 10 jours sur un des comptes". */
+const request =
+  /^(?:[^\d,:\n]*\b(?:virer|verser|payer|r[ée]gler|virement)\b(?:[^\d,:\n]|\d+ jours)*?\s|n° de )?comptes?\b(?:\s+(?:suivant|bancaire)s?)?\s*:?\s*/i;
+
 /**
- * The account to which a patient pays his part of a fee note: as on bills, but on one line and without their "À virer
- * sur le compte". Empty if the practice has noted none.
+ * The account to which a patient pays his part of a fee note: as on bills, but on one line and without their request to
+ * pay. Empty if the practice has noted none.
  */
 export function patientAccount(
   doctor: Doctor,
   values: { matricule?: PrintedPatient['matricule']; date?: string } = {},
 ): string {
   const text = plainLines(fill(richText(doctor.bank_details), values));
-  const account = text.replace(/^(?:[àa] virer sur (?:le|notre) )?compte\b\s*:?\s*/i, '');
+  const account = text.replace(request, '');
   return joined(', ', ...account.split(/[,;]?\s*\n/)) || accountOf(doctor.bank_accounts);
 }
 
