@@ -233,6 +233,31 @@ test('each file is shown or explained, and none of them runs', async () => {
   );
   await closeDialog();
 
+  // Columns that were made with the tab key, and figures that end at a tab stop of the paragraph.
+  const line = (text: string, stops = '') =>
+    `<p><pPr><tabs>${stops}</tabs></pPr><r>${text.replace(/[^\t]+/g, '<t>$&</t>').replaceAll('\t', '<tab/>')}</r></p>`;
+  const rightStops = '<tab val="right" pos="4000"/><tab val="right" pos="6000"/>';
+  const form = [
+    ...[line('\t\t\t\t\t\t\tOui\t\tNon'), line('Allergie à la pénicilline\t\t\t\tX')],
+    ...[line('Potassium\t3,1\t4,0', rightStops), line('Sodium\t\t140', rightStops)],
+  ];
+  await drop('columns.xml', flatWord.replace(/(?<=<body>).*(?=<\/body>)/s, form.join('')));
+  const tabbed = await (await page.waitForSelector(`${PREVIEW} iframe`, { visible: true }))!.contentFrame();
+  const edges = await tabbed!.$eval('section', (sheet) => {
+    const nodes = document.createTreeWalker(sheet, NodeFilter.SHOW_TEXT);
+    const range = document.createRange();
+    const found: Record<string, { left: number; right: number }> = {};
+    while (nodes.nextNode()) {
+      range.selectNodeContents(nodes.currentNode);
+      const { left, right } = range.getBoundingClientRect();
+      found[nodes.currentNode.textContent!] = { left, right };
+    }
+    return found;
+  });
+  expect(edges.X!.left).toBeCloseTo(edges.Oui!.left, 0);
+  expect(edges['140']!.right).toBeCloseTo(edges['4,0']!.right, 0);
+  await closeDialog();
+
   // A row of three cells.
   const rowEnd: Part = ['\x07', '', '17240108d60a00030000d007a00f7017'];
   await drop(
@@ -291,7 +316,7 @@ test('each file is shown or explained, and none of them runs', async () => {
 
   await drop('empty.pdf', '');
   await shows('Ce fichier est vide', '[role=alert]');
-  expect(db.value`SELECT count(*) FROM files`).toBe(19);
+  expect(db.value`SELECT count(*) FROM files`).toBe(20);
 });
 
 test('an incoming document is filed by keyboard, and a lab result makes its patient', async () => {

@@ -6,11 +6,14 @@ import {
   writeWordCharacters,
 } from '#shared/files/word-characters.ts';
 import { AUTOMATIC_COLOR } from './word-colors.ts';
+import type { TabStops } from './word-tabs.ts';
 
 interface DrawableDocx {
   docx: Uint8Array;
   /** The pieces of the letter's text. Each becomes a text node of the drawn pages. */
   texts: string[];
+  /** Of the paragraphs with tabs, each of which has its place in this list as its language. */
+  tabStops: TabStops[];
   /** Whether it has comments, charts, tables of other programs or the like, which aren't drawn. */
   hasMore: boolean;
 }
@@ -19,6 +22,7 @@ interface DrawableDocx {
 export async function toDrawableDocx(original: Blob | Uint8Array): Promise<DrawableDocx> {
   // By the renderer's own package, so that a file means the same to both.
   const zip = await JSZip.loadAsync(original);
+  const parts = new Map<string, Document>();
   const texts: string[] = [];
   let hasMore = zip.file(/media\/[^/]*\.(wmf|emf|tiff?)$/i).length > 0;
   for (const file of zip.file(/\.xml$/)) {
@@ -32,9 +36,11 @@ export async function toDrawableDocx(original: Blob | Uint8Array): Promise<Drawa
     // A header can be meant for pages that the letter doesn't have.
     for (const text of part.querySelectorAll(':is(document, footnotes, endnotes) t:not(del *, moveFrom *)'))
       if (text.textContent.trim()) texts.push(text.textContent);
-    zip.file(file.name, new XMLSerializer().serializeToString(part));
+    parts.set(file.name, part);
   }
-  return { docx: await zip.generateAsync({ type: 'uint8array' }), texts, hasMore };
+  const tabStops = readTabStops([...parts.values()]);
+  for (const [name, part] of parts) zip.file(name, new XMLSerializer().serializeToString(part));
+  return { docx: await zip.generateAsync({ type: 'uint8array' }), texts, tabStops, hasMore };
 }
 
 const neverDrawn = 'altChunk, subDoc, object, chart, relIds, commentReference, group imagedata, wgp blip';
@@ -108,4 +114,45 @@ function dropSymbolFont(fonts: Element): void {
   const bullet = childOf(owner, 'lvlText')?.attributes[0];
   if (bullet) bullet.value = bullet.value.replace(/^.$/, (character) => symbolText(font, character));
   if (!isUnknownSymbol(bullet?.value ?? owner.textContent)) fonts.remove();
+}
+
+/** No paragraph of Word has more. */
+const MOST_STOPS = 64;
+const MOST_STYLES = 20;
+/** In pixels. All lengths of a letter are in twentieths of a point. */
+const LENGTH = 96 / 72 / 20;
+const USUAL_DISTANCE = 720;
+
+/** The renderer passes on a paragraph's language, but not its tab stops. */
+function readTabStops(parts: Document[]): TabStops[] {
+  const all = (name: string) => parts.flatMap((part) => find(part, name));
+  const styles = new Map(all('style').map((style) => [attributeOf(style, 'styleId'), style]));
+  const usual = all('style[*|type=paragraph][*|default="1"]')[0];
+  const distance = Number(attributeOf(all('defaultTabStop')[0])) || USUAL_DISTANCE;
+  const paragraphs = new Set(all('r > tab').flatMap((tab) => tab.closest('p') ?? []));
+  return [...paragraphs].map((paragraph, index) => {
+    const create = (name: string) => paragraph.ownerDocument.createElementNS(paragraph.namespaceURI, name);
+    const properties = childOf(paragraph, 'pPr') ?? create('pPr');
+    const owners = [properties];
+    let style = styles.get(attributeOf(childOf(properties, 'pStyle'))) ?? usual;
+    for (; style && owners.length < MOST_STYLES; style = styles.get(attributeOf(childOf(style, 'basedOn'))))
+      owners.push(childOf(style, 'pPr') ?? style);
+    const language = create('lang');
+    language.setAttribute('val', String(index));
+    properties.append(language);
+    paragraph.prepend(properties);
+    return { own: ownStops(owners), distance: Math.abs(distance) * LENGTH };
+  });
+}
+
+/** The first that names a place decides, also if it clears a stop there. */
+function ownStops(owners: Element[]): TabStops['own'] {
+  const kinds = new Map<number, string>();
+  for (const stop of owners.flatMap((owner) => [...(childOf(owner, 'tabs')?.children ?? [])])) {
+    const place = Number(attributeOf(stop, 'pos')) * LENGTH;
+    if (!kinds.has(place) && kinds.size < MOST_STOPS) kinds.set(place, attributeOf(stop) ?? 'left');
+  }
+  return [...kinds]
+    .filter(([, kind]) => kind !== 'clear' && kind !== 'bar')
+    .map(([place, kind]) => ({ place, kind }));
 }

@@ -15,6 +15,7 @@ import { drawWord97 } from './word-97.ts';
 import { AUTOMATIC_COLOR, contrastText } from './word-colors.ts';
 import { copyColumns } from './word-copy.ts';
 import { toDrawableDocx } from './word-parts.ts';
+import { placeTabs } from './word-tabs.ts';
 import { uncoverText } from './word-text-boxes.ts';
 
 const MARGIN = 16;
@@ -27,6 +28,7 @@ const skeleton = `<!doctype html><meta charset="utf-8">
 body { margin: 0; print-color-adjust: exact }
 #document > section { color: #${AUTOMATIC_COLOR}; margin: ${MARGIN}px auto; background: #fff; box-shadow: 0 1px 3px #0003 }
 svg, foreignObject { overflow: visible }
+p[style*="--number"]::before { display: inline-block; box-sizing: border-box; min-width: var(--number); padding-right: 3px; text-indent: 0 }
 .text-page { box-sizing: border-box; width: min-content; min-width: 210mm; min-height: 297mm; padding: 20mm; font: 11pt/1.4 Arial, sans-serif; white-space: pre-wrap; tab-size: 1.25cm; overflow-wrap: anywhere }
 .text-page table { border-collapse: collapse }
 .text-page td { border: 1px solid #bbb; padding: 1px 5px; vertical-align: top; overflow-wrap: normal }
@@ -107,11 +109,12 @@ async function draw(blob: Blob, pages: HTMLElement, styles: HTMLElement): Promis
     return isWhole;
   }
   const original = signature === ZIP_SIGNATURE ? blob : flatWordXmlToDocx(await blob.text());
-  const { docx, texts, hasMore } = await toDrawableDocx(original);
+  const { docx, texts, tabStops, hasMore } = await toDrawableDocx(original);
   await renderAsync(docx, pages, styles, { inWrapper: false, useBase64URL: true, renderAltChunks: false });
+  const isInColumns = placeTabs(pages, tabStops);
   contrastText(pages);
   uncoverText(pages);
-  return !hasMore && areDrawn(texts, pages);
+  return !hasMore && isInColumns && areDrawn(texts, pages);
 }
 
 function areDrawn(texts: string[], pages: HTMLElement): boolean {
