@@ -57,8 +57,14 @@ async function signBoth(page: Page): Promise<void> {
 }
 
 async function enterAccess(page: Page, place: string, id: string, code: string): Promise<void> {
-  await page.locator(`${place} input[inputmode=numeric]`).fill(id);
-  await page.locator(`${place} input[type=password]`).fill(code);
+  for (const [field, text] of [
+    ['inputmode=numeric', id],
+    ['type=password', code],
+  ]) {
+    // `fill` empties a field unseen by the page, which may draw the refused code again before the new one is typed.
+    await page.locator(`${place} input[${field}]`).click({ count: 3 });
+    await page.keyboard.type(text!);
+  }
   await page.keyboard.press('Enter');
 }
 
