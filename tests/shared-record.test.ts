@@ -107,8 +107,14 @@ test('at the server, an old summary is an alert until it is sent again, and a le
   await page.waitForSelector('[role=option] ::-p-text(Thill)');
   await page.keyboard.press('Enter');
   await page.locator('header [aria-label="Ouvrir le résumé patient adulte"]').click();
+  // Even before it is there, what is typed is for the summary, and not for the record on screen.
+  await page.keyboard.type('12');
   await page.locator('[role=dialog] h2 ::-p-text(Thill)').wait();
+  await page.waitForFunction(
+    () => document.querySelector<HTMLInputElement>('[role=dialog] input:focus')?.value === '12',
+  );
   await page.keyboard.press('Escape');
+  await page.locator('[role=dialog] button ::-p-text(Abandonner)').click();
   await page.waitForSelector('[role=dialog]', { hidden: true });
 
   await page.locator('nav a[href="/misc"]').click();

@@ -4,6 +4,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../../data/operations.ts';
 import { usePermission } from '../../shell/context.ts';
+import { awaitNextField } from '../../ui/pages/awaited-page.ts';
 import { AdultPatientSummaryEditor } from './editor.tsx';
 
 interface Props {
@@ -41,7 +42,11 @@ export function SummaryMark({ patientId }: Props) {
           title={t('adultPatientSummary.title', 'Résumé patient adulte')}
           // Whoever was typing goes on there once the summary is closed.
           onMouseDown={(event) => event.preventDefault()}
-          onClick={open}
+          onClick={() => {
+            // Another patient may be on screen: no word that follows may go into his record.
+            awaitNextField();
+            open();
+          }}
         >
           <IconReportMedical size={14} />
         </ActionIcon>
