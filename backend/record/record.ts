@@ -42,3 +42,4 @@ export {
   pdfOf,
 } from './patient-documents.ts';
 export { identityOf, NOW, patientIdsOf, patientStore } from './patient-store.ts';
+export { writeDietitianLayout } from './settings.ts';

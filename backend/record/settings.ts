@@ -80,7 +80,11 @@ export function applyDietitianLayout(data: DoctorData): void {
   const isArranged = (['layout', 'historyActions'] as const).some(
     (name) => !isDeepStrictEqual(readJsonSetting(db, keys[name]), firstRecordSettings[name]),
   );
-  if (!isDietitianDoctor(getDoctorRow(db)!) || isArranged || hasDoctorActivity(db)) return;
+  if (isDietitianDoctor(getDoctorRow(db)!) && !isArranged && !hasDoctorActivity(db))
+    writeDietitianLayout(data);
+}
+
+export function writeDietitianLayout(data: DoctorData): void {
   writeRecordSetting(data, 'layout', dietitianTemplate.layout);
   writeRecordSetting(data, 'historyActions', dietitianTemplate.historyActions);
   setPatientHeaderDisplay(data, dietitianTemplate.headerConfig);

@@ -166,8 +166,11 @@ class Importer {
   }
 
   #takeSettings(): void {
-    const { db, folder, options } = this.run;
-    const stats = takeSettings(db, [...entryLines(folder, SETTINGS)], options.neverOverwrite);
+    const { folder, manifest, options } = this.run;
+    const stats = takeSettings(this.run, [...entryLines(folder, SETTINGS)], {
+      neverOverwrite: options.neverOverwrite,
+      isOwn: manifest.doctor.code === this.options.providerCode,
+    });
     for (const [outcome, count] of Object.entries(stats))
       for (let each = 0; each < count; each++) this.run.count('settings', outcome as Outcome);
   }
