@@ -89,6 +89,15 @@ test('what was filled in elsewhere is added to the record, also after a restart,
   expect(readdirSync(dirname(dirname(path)))).toEqual([]);
 });
 
+test('an edited copy of a page that only an AI has filed is held back from the patient’s app, too', async () => {
+  const { ask, db, edit, look, listRecord } = await openForm();
+  db.run`UPDATE files SET source = 'scan-ai'`;
+  edit('filled in');
+  const [form] = await look();
+  await ask('add-edited-copy', form);
+  expect(listRecord()).toMatchObject([{ source: 'scan-ai' }, { source: 'scan-ai' }]);
+});
+
 test('an edited copy whose document can’t take it is saved elsewhere', async () => {
   const { ask, edit, look, fileId, saveTo } = await openForm();
   edit('filled in');

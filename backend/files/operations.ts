@@ -127,7 +127,8 @@ export const fileOperations = {
       const row = requireFile(call.db, fileId);
       const { patient_id: patient, ...root } = requireFile(call.db, row.parent_id ?? fileId);
       return storeDocument(call, {
-        source: 'upload',
+        // Who edits a page that an AI has filed hasn't said for whom it is, either.
+        source: root.source === 'scan-ai' ? 'scan-ai' : 'upload',
         parts: [{ name: fileName, bytes: call.upload }],
         patient,
         details: {
