@@ -23,13 +23,14 @@ test('the dictionaries, the reference lists and the doctor’s own words decide 
 test.each([
   {
     language: 'de' as const,
-    known: 'Physiotherapie Pneumonien Beinödeme Harnwegsinfekts Epicondylitis druckschmerzhafte auskultiert',
-    mistakes: { Bronchitiss: 'Bronchitis', Physiktherapie: 'Physiotherapie', Hemoglobin: 'Hämoglobin' },
+    known:
+      'Physiotherapie Pneumonien Beinödeme Harnwegsinfekts Epicondylitis auskultiert Paukenergüsse Extensoren Neugeborenenikterus',
+    mistakes: { Bronchitiss: 'Bronchitis', Physiktherapie: 'Physiotherapie', Schildrüse: 'Schilddrüse' },
   },
   {
     language: 'en' as const,
-    known: 'hematuria haematuria paediatricians cholecystectomy spirometry oedema',
-    mistakes: { diptheria: 'diphtheria', abcess: 'abscess', pnemonia: 'pneumonia' },
+    known: 'hematuria haematuria paediatricians cholecystectomy spirometry oedema papules',
+    mistakes: { diptheria: 'diphtheria', abcess: 'abscess', psycosis: 'psychosis', histor: 'history' },
   },
 ])('usual medical words in $language and their mistakes', async ({ language, known, mistakes }) => {
   const { ask } = testPractice();
