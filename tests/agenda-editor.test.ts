@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { printedDay } from '#shared/dates.ts';
 import { addAgenda, addAgendaPatient, inDatabase, pointAt, storedTime, weekDay } from './agenda-practice.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
+import { delayAnswersTo } from './lose-answer.ts';
 import { addPractice } from './practice.ts';
 import { pressWithControl } from './tabs.ts';
 
@@ -328,7 +329,13 @@ test('a colleague’s patient who was typed in full comes before one whose first
   await pointAt(page, 1, day, 0);
   await press('n');
   await focusOn('[name=patient]');
-  await page.keyboard.type('renard michel');
+  await page.keyboard.type('renard m');
+  await page.waitForSelector('[role=option] ::-p-text(Michelle)');
+  const answer = await delayAnswersTo(page, 'search-practice-patients');
+  await page.keyboard.type('ichel');
+  // Nobody is marked whom Enter wouldn't take.
+  await page.waitForSelector('[role=option]', { hidden: true });
   await press('Enter');
+  await answer();
   await chosen('Renard Michel');
 });

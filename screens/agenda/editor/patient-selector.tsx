@@ -141,6 +141,8 @@ function useOptions(typed: string) {
   const others = practice.isCurrent ? practice.found : undefined;
   const isMet = /\d/.test(query) ? !!hits?.length : hits?.some((hit) => isWhomTyped(hit, query));
   const isAwaited = !isMet && !others && !practice.error;
+  // In a list from an earlier text, Enter might take somebody else than whom it marks.
+  const [awaited] = useDebouncedValue(isAwaited && query, 300);
   const data = useMemo(() => {
     if (!hits || isAwaited) return undefined;
     const own = bookablePatients(hits).map(({ id, source, displayName, ...hit }): Option => {
@@ -179,5 +181,6 @@ function useOptions(typed: string) {
     return [...here.slice(0, named), ...nearest([...here.slice(named), ...foreign])];
   }, [hits, others, isAwaited, query]);
   if (query !== typed.trim()) return { data: undefined, error: null };
-  return { data, error, notice: <NotAllAnswered failed={practice.failed} /> };
+  const isLate = isAwaited && awaited === query;
+  return { data, error, isLate, notice: <NotAllAnswered failed={practice.failed} /> };
 }

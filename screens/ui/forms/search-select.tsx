@@ -13,6 +13,8 @@ interface Search<Item> {
   useFound(typed: string): Pick<UseQueryResult<readonly Item[]>, 'data' | 'error'> & {
     /** Shown above what was found, such as whose patients are missing. */
     notice?: ReactNode;
+    /** The previous result goes before the next one arrives. */
+    isLate?: boolean;
   };
   keyOf(item: Item): string | number;
   /** How an item reads in the field. */
@@ -225,10 +227,10 @@ interface FoundProps<Item> extends Search<Item> {
 function Found<Item>(props: FoundProps<Item>) {
   const { useFound, keyOf, nameOf, show = nameOf, groupOf, onCreate, typed, take, onAnswer } = props;
   const { t } = useTranslation();
-  const { data, error, notice } = useFound(typed);
+  const { data, error, notice, isLate } = useFound(typed);
   // The previous result stays until the next one arrives.
   const last = useRef(data);
-  if (data) last.current = data;
+  if (data || isLate) last.current = data;
   const items = last.current;
 
   // Select the first item again only for a new query or result, not on each render.
