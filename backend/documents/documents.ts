@@ -8,7 +8,7 @@ export { documentBody } from './kind-operations.ts';
 export { pageContext } from './page-context.ts';
 export { printedDocument } from './patient-documents.ts';
 export { formStore, printedPatient } from './store.ts';
-export { templateInUse } from './templates.ts';
+export { shippedHtml, templateInUse } from './templates.ts';
 export { transmissionStore } from './transmission.ts';
 export { readWordDocumentText } from './word/word-text.ts';
 

@@ -19,7 +19,9 @@ const shippedFiles: Record<string, string> = {
   kinésithérapie: 'kinesitherapie',
   lettre: 'lettre',
 };
-export const shippedHtml = (name: string) => readTemplate(`templates/${shippedFiles[name]}.html`);
+/** Empty for a template of the practice's own. */
+export const shippedHtml = (name: string): string =>
+  Object.hasOwn(shippedFiles, name) ? readTemplate(`templates/${shippedFiles[name]}.html`) : '';
 
 const newestFirst = sql`ORDER BY updated_at DESC, id DESC`;
 const latestHtml = (db: Database, name: string) =>

@@ -11,6 +11,7 @@ import { normalizeUuidHex } from '../../core/data/uuid.ts';
 import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
 import { reportAlive } from '../../core/processes/process.ts';
 import { refuse } from '../../core/refusal.ts';
+import { shippedHtml } from '../../documents/documents.ts';
 import { findStoredFile } from '../../files/files.ts';
 import { type ExchangeCatalog, type ExchangeTableSpec, liveRowConditions, stampOf } from '../catalogue.ts';
 import { ExchangeIdResolver } from '../identities.ts';
@@ -167,10 +168,13 @@ export function sizesOf(files: readonly StoredFile[]) {
   };
 }
 
-/** The latest version of each. */
+/** The latest version of each that was changed here. A shipped one would replace the recipient's own if it is newer. */
 const latestTemplates = (db: Database): ExchangeSelection['templates'] =>
-  db.all`SELECT template_name AS name, html, updated_at FROM template_history
-    WHERE id IN (SELECT max(id) FROM template_history GROUP BY template_name) ORDER BY template_name`;
+  db.all<ExchangeSelection['templates'][number]>`
+    SELECT template_name AS name, html, updated_at FROM template_history
+    WHERE id IN (SELECT max(id) FROM template_history GROUP BY template_name) ORDER BY template_name`.filter(
+    ({ name, html }) => html !== shippedHtml(name),
+  );
 
 function listStoredFiles(
   { db, doctor }: DoctorData,

@@ -176,6 +176,19 @@ test('a second place gets everything once, and what is changed there comes home'
   expect(await importFrom(path, back)).toMatchObject(nothingNew);
 });
 
+test('a print template that was changed gives way to a colleague’s own, and not to a shipped one', async () => {
+  const here = testPractice();
+  const colleague = addDoctor('10000002');
+  here.db.run`UPDATE template_history SET html = '<p>Mon texte</p>', updated_at = '2026-01-01 10:00:00'`;
+  colleague.db.run`UPDATE template_history SET html = '<p>Le sien</p>' WHERE template_name = 'rappel2'`;
+  const path = packageFile();
+  await exportTo(path, colleague);
+  await importFrom(path, here);
+  const textOf = (name: string) => here.ask('get-template-latest', { name });
+  expect(await textOf('tribunal')).toEqual({ html: '<p>Mon texte</p>' });
+  expect((await textOf('rappel2')).html).toContain('Le sien');
+});
+
 test('what was written after a backup comes back beside what was written after its restore', async () => {
   const path = packageFile();
   const own = testPractice();
