@@ -237,9 +237,13 @@ test('each file is shown or explained, and none of them runs', async () => {
   const line = (text: string, stops = '') =>
     `<p><pPr><tabs>${stops}</tabs></pPr><r>${text.replace(/[^\t]+/g, '<t>$&</t>').replaceAll('\t', '<tab/>')}</r></p>`;
   const rightStops = '<tab val="right" pos="4000"/><tab val="right" pos="6000"/>';
+  const wideStops = '<tab val="left" pos="8000"/><tab val="left" pos="9000"/><tab val="left" pos="99999"/>';
   const form = [
     ...[line('\t\t\t\t\t\t\tOui\t\tNon'), line('Allergie à la pénicilline\t\t\t\tX')],
     ...[line('Potassium\t3,1\t4,0', rightStops), line('Sodium\t\t140', rightStops)],
+    // From a wider page: only what has no place on this one goes on below.
+    ...[line('Asthme\tjamais', wideStops), line('Iode\tparfois\t\tpeu', wideStops)],
+    '<sectPr><pgSz w="11906" h="16838"/><pgMar left="1417" right="1417"/></sectPr>',
   ];
   await drop('columns.xml', flatWord.replace(/(?<=<body>).*(?=<\/body>)/s, form.join('')));
   const tabbed = await (await page.waitForSelector(`${PREVIEW} iframe`, { visible: true }))!.contentFrame();
@@ -256,6 +260,8 @@ test('each file is shown or explained, and none of them runs', async () => {
   });
   expect(edges.X!.left).toBeCloseTo(edges.Oui!.left, 0);
   expect(edges['140']!.right).toBeCloseTo(edges['4,0']!.right, 0);
+  expect(edges.parfois!.left).toBeCloseTo(edges.jamais!.left, 0);
+  expect(edges.peu!.right).toBeLessThan(edges.parfois!.right);
   await closeDialog();
 
   // A row of three cells.

@@ -46,11 +46,17 @@ export function placeTabs(pages: HTMLElement, tabStops: TabStops[]): boolean {
   const isCertain = lines.every(isMeasurable);
   // Word places the tabs before it aligns a line.
   const alignments = lines.map(({ paragraph }) => paragraph.style.textAlign);
-  for (const { paragraph } of lines) {
+  for (const { paragraph, tabs } of lines) {
     paragraph.style.textAlign = 'left';
-    // The number of a list ends at the indentation, too.
-    const { textIndent } = getComputedStyle(paragraph);
-    if (textIndent.startsWith('-')) paragraph.style.setProperty('--number', textIndent.slice(1));
+    // A line may end before a tab, which would otherwise take the column before it along.
+    for (const { tab } of tabs) if (!isBreak(tab.previousSibling)) tab.before(document.createElement('wbr'));
+  }
+  // The numbers of their lists end at the indentation, too.
+  const lists = new Set(lines.map(({ paragraph }) => listOf(paragraph)));
+  for (const item of pages.querySelectorAll<HTMLElement>('p[class*="-num-"]')) {
+    const { textIndent } = getComputedStyle(item);
+    if (lists.has(listOf(item)) && textIndent.startsWith('-'))
+      item.style.setProperty('--number', textIndent.slice(1));
   }
   // One tab of each paragraph at a time, since the browser lays out the page again after each change.
   for (let left = lines; left.length; left = left.filter(({ tabs }) => tabs.length)) {
@@ -65,6 +71,7 @@ export function placeTabs(pages: HTMLElement, tabStops: TabStops[]): boolean {
   return isCertain;
 }
 
+const listOf = (paragraph: Element) => /-num-\d+/.exec(paragraph.className)?.[0];
 const isBreak = (element: Node | null | undefined) => element?.nodeName === 'BR';
 const isTab = (element: Element) => element.textContent === '\u2003';
 
@@ -90,6 +97,9 @@ function isInstalled(font: string, document: Document): boolean {
   return ['serif', 'monospace'].some((other) => widthIn(`${font}, ${other}`) !== widthIn(other));
 }
 
+/** Whether a text ends, or has its middle or comma, at the stop. */
+const isAligned = ({ kind }: { kind: string }) => ['center', 'right', 'end', 'decimal'].includes(kind);
+
 /** Returns by how much the first tab must be wider, or null if it belongs to the next line. */
 function widthOfFirst({ paragraph, stops, tabs }: Line): number | null {
   const { tab, next } = tabs[0]!;
@@ -102,26 +112,32 @@ function widthOfFirst({ paragraph, stops, tabs }: Line): number | null {
   const start = blank.left - origin;
   const end = box.right - lengthOf('padding-right') - origin - 1;
   const hanging = lengthOf('text-indent') < 0 ? lengthOf('margin-left') + lengthOf('padding-left') : 0;
+  const text = document.createRange();
+  text.setStartAfter(tab);
+  if (next) text.setEndBefore(next);
+  else text.setEndAfter(paragraph.lastChild!);
+  const { width } = text.getBoundingClientRect();
+  // Word writes into the margin of a page, but nothing may leave the paper.
+  const edge = paragraph.closest('td')
+    ? end
+    : paragraph.closest('section')!.getBoundingClientRect().right - origin;
   const { place, kind } = [...stops.own, { place: hanging, kind: 'left' }]
-    .filter((stop) => stop.place > start + 0.2 && (stop.place <= end || !paragraph.closest('td')))
+    .filter((stop) => stop.place > start + 0.2)
+    .filter((stop) => stop.place <= end || (edge > end && (isAligned(stop) || stop.place + width <= edge)))
     .reduce((nearest, stop) => (stop.place < nearest.place ? stop : nearest), {
       place: Number.POSITIVE_INFINITY,
       kind: 'none',
     });
   if (kind === 'none') {
     const usual = (Math.floor((start + 0.2) / stops.distance) + 1) * stops.distance;
-    return usual > end && !isBreak(tab.previousSibling) ? null : usual - start - blank.width;
+    return usual > end && !isBreak(tab.previousSibling)
+      ? null
+      : Math.max(usual - start, NARROWEST) - blank.width;
   }
 
-  const text = document.createRange();
-  text.setStartAfter(tab);
-  if (next) text.setEndBefore(next);
-  else text.setEndAfter(paragraph.lastChild!);
-  const { width } = text.getBoundingClientRect();
-  if (!['center', 'right', 'end', 'decimal'].includes(kind)) {
-    // Word writes into the margin there.
+  if (!isAligned({ kind })) {
     if (place > end) paragraph.style.marginRight = `${lengthOf('margin-right') + end - place - width}px`;
-    return place - start - blank.width;
+    return Math.max(place - start, NARROWEST) - blank.width;
   }
   if (kind === 'decimal') endBeforeDecimals(text, tab, paragraph);
   const before = kind === 'center' ? width / 2 : text.getBoundingClientRect().width;
