@@ -329,9 +329,16 @@ test('a colleague’s patient who was typed in full comes before one whose first
   await pointAt(page, 1, day, 0);
   await press('n');
   await focusOn('[name=patient]');
+  let answer = await delayAnswersTo(page, 'search-practice-patients');
   await page.keyboard.type('renard m');
   await page.waitForSelector('[role=option] ::-p-text(Michelle)');
-  const answer = await delayAnswersTo(page, 'search-practice-patients');
+  await press('ArrowDown');
+  await page.waitForSelector('[data-combobox-selected] ::-p-text(Créer)');
+  await answer();
+  await page.waitForSelector('[role=option] ::-p-text(Dr Paul Klein)');
+  // Who joins the list later doesn't move the mark.
+  await page.waitForSelector('[data-combobox-selected] ::-p-text(Créer)');
+  answer = await delayAnswersTo(page, 'search-practice-patients');
   await page.keyboard.type('ichel');
   // Nobody is marked whom Enter wouldn't take.
   await page.waitForSelector('[role=option]', { hidden: true });

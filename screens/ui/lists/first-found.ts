@@ -6,10 +6,13 @@ export function useFirstFound(list: ComboboxStore) {
   const isSettled = useRef(true);
   /** Set while a choice waits for its result. */
   const waiting = useRef<(isFound: boolean) => void>(undefined);
+  /** Set while an arrow key has marked a result for the text that stands there. */
+  const isMarked = useRef(false);
   return {
     onKeyDownCapture: (event: KeyboardEvent) => {
       if (event.key !== 'Enter') {
         waiting.current = undefined;
+        if (/^Arrow(Up|Down)$/.test(event.key)) isMarked.current = isSettled.current;
       } else if (!isSettled.current && list.dropdownOpened) {
         event.preventDefault();
         event.stopPropagation();
@@ -30,12 +33,15 @@ export function useFirstFound(list: ComboboxStore) {
     /** Call it on each change of the text, if the list may open only afterwards. */
     ask: (typed: string) => {
       isSettled.current = !typed;
+      isMarked.current = false;
     },
     /** Call it whenever the list changes, with whether it matches the typed text and how many items it has. */
     settle: (isAnswer: boolean, found: number) => {
       isSettled.current = isAnswer;
       if (!isAnswer) return;
-      list.selectFirstOption();
+      // More may be found for the same text later, such as a colleague's patients.
+      if (isMarked.current) list.updateSelectedOptionIndex('selected');
+      else list.selectFirstOption();
       waiting.current?.(found > 0);
       waiting.current = undefined;
     },
