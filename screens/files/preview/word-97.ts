@@ -18,7 +18,8 @@ function hasOwnColumns(line: string): boolean {
 
 /** Text that was put behind another with blanks. */
 const BEHIND_BLANKS = /\S[ \xa0]{3,}\S/;
-const GAP = /(?:\t|[ \xa0]{2})\s*/;
+/** Two blanks may also stand behind a sentence. */
+const GAP = /(?:\t|(?<![.!])[ \xa0]{2}|[ \xa0]{3})\s*/;
 
 /**
  * Whether several lines have columns that were made with blanks: how wide these are depends on the letter's font. With one
