@@ -273,7 +273,9 @@ test('each file is shown or explained, and none of them runs', async () => {
       ...([['Question\x07Oui\x07Non\x07'], rowEnd] satisfies Part[]),
       // Somebody has pressed Enter after "Latex".
       ...([['Latex\r', '', '162401'], ['\x07\x07X\x07'], rowEnd] satisfies Part[]),
+      ...([['\x07\x07\x07'], rowEnd] satisfies Part[]),
       ...([[`Tension\x07${'120/80 '.repeat(20)}\x07\x07`], rowEnd, ['_'.repeat(120)]] satisfies Part[]),
+      ['\rNom :    Weber\rNé le :    1950\rMotif :    toux\rElle va mieux.  Merci.  À bientôt.'],
       ['\rQuestion\t\t\tOui\rLatex\t\t\t\tX'],
     ),
   );
@@ -281,6 +283,9 @@ test('each file is shown or explained, and none of them runs', async () => {
   expect(await old!.$eval('section', (sheet) => sheet.innerHTML)).toMatch(
     /^<s>Amlodipine<\/s> 62,5 μg\n<table>/,
   );
+  // An empty row has its height.
+  const heights = await old!.$$eval('tr', (rows) => rows.map((row) => row.offsetHeight));
+  expect(Math.min(...heights)).toBe(heights[0]);
   const places = await old!.$$eval('td', (cells) =>
     cells.map((cell) => [cell.textContent, cell.getBoundingClientRect().left] as const),
   );

@@ -31,7 +31,7 @@ svg, foreignObject { overflow: visible }
 p[style*="--number"]::before { display: inline-block; box-sizing: border-box; min-width: var(--number); padding-right: 3px; text-indent: 0 }
 .text-page { box-sizing: border-box; width: min-content; min-width: 210mm; min-height: 297mm; padding: 20mm; font: 11pt/1.4 Arial, sans-serif; white-space: pre-wrap; tab-size: 1.25cm; overflow-wrap: anywhere }
 .text-page table { border-collapse: collapse }
-.text-page td { border: 1px solid #bbb; padding: 1px 5px; vertical-align: top; overflow-wrap: normal }
+.text-page td { height: 1lh; border: 1px solid #bbb; padding: 1px 5px; vertical-align: top; overflow-wrap: normal }
 .text-page span { white-space: pre }
 .text-page td.merged { border-top-style: hidden }
 .text-page td.gap { border: 0 }
