@@ -236,6 +236,7 @@ test('each file is shown or explained, and none of them runs', async () => {
   // Columns that were made with the tab key, and figures that end at a tab stop of the paragraph.
   const line = (text: string, stops = '') =>
     `<p><pPr><tabs>${stops}</tabs></pPr><r>${text.replace(/[^\t]+/g, '<t>$&</t>').replaceAll('\t', '<tab/>')}</r></p>`;
+  const cell = (...texts: string[]) => `<tc>${texts.map((text) => line(text)).join('')}</tc>`;
   const rightStops = '<tab val="right" pos="4000"/><tab val="right" pos="6000"/>';
   const wideStops = '<tab val="left" pos="8000"/><tab val="left" pos="9000"/><tab val="left" pos="99999"/>';
   const form = [
@@ -243,6 +244,8 @@ test('each file is shown or explained, and none of them runs', async () => {
     ...[line('Potassium\t3,1\t4,0', rightStops), line('Sodium\t\t140', rightStops)],
     // From a wider page: only what has no place on this one goes on below.
     ...[line('Asthme\tjamais', wideStops), line('Iode\tparfois\t\tpeu', wideStops)],
+    // A letter beside its senders.
+    `<tbl><tr>${cell('Dr A', 'Dr B')}${cell('Bonjour', 'Fer', 'Zinc')}</tr></tbl>`,
     '<sectPr><pgSz w="11906" h="16838"/><pgMar left="1417" right="1417"/></sectPr>',
   ];
   await drop('columns.xml', flatWord.replace(/(?<=<body>).*(?=<\/body>)/s, form.join('')));
@@ -262,6 +265,7 @@ test('each file is shown or explained, and none of them runs', async () => {
   expect(edges['140']!.right).toBeCloseTo(edges['4,0']!.right, 0);
   expect(edges.parfois!.left).toBeCloseTo(edges.jamais!.left, 0);
   expect(edges.peu!.right).toBeLessThan(edges.parfois!.right);
+  expect(await copyAll(tabbed!)).toMatch(/Dr A; Dr B \| Bonjour\n+Fer\n+Zinc/);
   await closeDialog();
 
   // A row of three cells.

@@ -67,8 +67,9 @@ function writeText(copy: Element, selection: Selection): string {
 function writeRow(row: HTMLTableRowElement): string {
   const cells = [...row.cells].map((cell) => ({ cell, lines: linesOf(cell) }));
   const last = cells.findLastIndex(({ lines }) => lines.length);
-  // A letter may stand in a table, and each of its medicines on a line.
-  const isInLines = cells.slice(0, last).every(({ lines }) => lines.length < 2);
+  // A letter may stand in a table, also beside a list of doctors, and each of its medicines on a line.
+  const most = Math.max(2, cells[last]?.lines.filter(Boolean).length ?? 0);
+  const isInLines = cells.slice(0, last).every(({ lines }) => lines.length < most);
   return cells
     .slice(0, last + 1)
     .map(({ cell, lines }, index) => {
