@@ -53,11 +53,12 @@ export function placeTabs(pages: HTMLElement, tabStops: TabStops[]): boolean {
   }
   // The numbers of their lists end at the indentation, too.
   const lists = new Set(lines.map(({ paragraph }) => listOf(paragraph)));
-  for (const item of pages.querySelectorAll<HTMLElement>('p[class*="-num-"]')) {
-    const { textIndent } = getComputedStyle(item);
-    if (lists.has(listOf(item)) && textIndent.startsWith('-'))
-      item.style.setProperty('--number', textIndent.slice(1));
-  }
+  const items = [...pages.querySelectorAll<HTMLElement>('p[class*="-num-"]')].filter((item) =>
+    lists.has(listOf(item)),
+  );
+  const indents = items.map((item) => getComputedStyle(item).textIndent);
+  for (const [index, item] of items.entries())
+    if (indents[index]!.startsWith('-')) item.style.setProperty('--number', indents[index]!.slice(1));
   // One tab of each paragraph at a time, since the browser lays out the page again after each change.
   for (let left = lines; left.length; left = left.filter(({ tabs }) => tabs.length)) {
     const widths = left.map(widthOfFirst);
