@@ -258,9 +258,9 @@ test('a visit that is billed by one act and Enter is in the record, and a forgot
   await openRecord('weyden');
   await page.keyboard.type('Toux');
   await page.locator('button ::-p-text(C1)').click();
-  await confirm('Oui');
+  await page.locator('button ::-p-text(Oui)').click();
   await see('Les actes et leurs prix sont des exemples');
-  // The second press of a double click on the act comes once its payment is there.
+  // The second press of a double click on the act, or on the answer, comes once its payment is there.
   await page.waitForSelector('button:focus ::-p-text(Espèces)');
   const second = { button: 'left', clickCount: 2 } as const;
   await page.mouse.down(second);

@@ -29,14 +29,17 @@ export async function keepPaymentKeys(open: () => Promise<unknown>): Promise<voi
   }
 }
 
-/** A double click is one. Its second press would hit what has opened meanwhile, and take the focus from the ways to pay. */
+/**
+ * A double click is one press, also on an answer that is given on the way. Its second press would hit what has opened
+ * meanwhile, and take the focus from the ways to pay.
+ */
 function ignoreSecondPress(): void {
   const next = new AbortController();
   const onPress = (event: MouseEvent) => {
     if (event.detail > 1) {
       event.preventDefault();
       event.stopPropagation();
-    } else if (event.type === 'mousedown') next.abort();
+    } else if (event.type === 'mousedown' && !(end && isAnswer(event))) next.abort();
   };
   for (const type of ['mousedown', 'click'] as const)
     window.addEventListener(type, onPress, { capture: true, signal: next.signal });
