@@ -8,6 +8,7 @@ import { type Application, startApplication } from './application.ts';
 import { delayAnswersTo, failCallsOf, loseAnswerTo } from './lose-answer.ts';
 import { addPractice } from './practice.ts';
 import { testPrinter } from './printer.ts';
+import { pressWithControl } from './tabs.ts';
 
 const printer = testPrinter();
 
@@ -204,7 +205,26 @@ test('the arrow keys, Tab and Enter find the way to pay that was meant, also if 
     await page.waitForSelector(`button:focus ::-p-text(${focused})`);
     await page.locator('a ::-p-text(Modifier les actes)').click();
   }
-  // Nor does a page that comes by itself after its user has read that it has failed.
+  // The ways to pay take no key from a search that was opened meanwhile, and have the focus once it closes.
+  await page.waitForSelector('[data-row="1"] [data-field=code]:focus');
+  const letThemCome = await delayAnswersTo(page, 'get-open-direct-payments');
+  await press('Enter');
+  await page.waitForFunction(() => location.pathname === '/invoices/invoice-classic-step2');
+  await pressWithControl(page, 'k');
+  const search = await page.waitForSelector('[role=dialog] input:focus');
+  const interrupted = await search!.evaluateHandle((field) => {
+    const events: string[] = [];
+    field.addEventListener('blur', ({ type }) => events.push(type));
+    return events;
+  });
+  await letThemCome();
+  await see('Espèces');
+  await page.keyboard.type('wey');
+  expect(await interrupted.jsonValue()).toEqual([]);
+  await press('Escape');
+  await page.waitForSelector('button:focus ::-p-text(Espèces)');
+  await page.locator('a ::-p-text(Modifier les actes)').click();
+  // A page that comes by itself after its user has read that it has failed pays nothing either.
   await openEntry();
   await page.keyboard.type('thi');
   await press('Enter');

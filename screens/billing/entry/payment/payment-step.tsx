@@ -16,6 +16,7 @@ import { euros } from '#shared/money.ts';
 import { useAnswer } from '../../../data/operations.ts';
 import { Slots } from '../../../shell/extensions.tsx';
 import { moveFocus } from '../../../ui/lists/arrow-keys.ts';
+import { isTypingInDialog, isTypingText } from '../../../ui/pages/awaited-page.ts';
 import { Failed, Loading } from '../../../ui/pages/states.tsx';
 import { shownAmount } from '../../history/amounts.ts';
 import { usePaymentName } from '../../payment-names.ts';
@@ -105,6 +106,13 @@ function PaymentChoices({
     // Whoever has read a failure or a question chooses anew.
     if (hasFailed || isUndecided) dropPaymentKeys();
     if (!isReady || isUndecided) return;
+    // Whoever types in the search by now loses no letter, and doesn't pay by its Enter. Once it closes, he chooses here.
+    const search = isTypingInDialog() && document.activeElement!.closest('[aria-modal=true]');
+    if (search) {
+      const onLeft = () => search.contains(document.activeElement) || isTypingText() || goToChoices();
+      search.addEventListener('focusout', () => setTimeout(onLeft));
+      return;
+    }
     goToChoices();
     // A dialog that opens with the buttons focuses the first one only after this.
     const timer = setTimeout(() => setTimeout(() => pressPaymentKeys(buttons.current)));
